@@ -1,0 +1,64 @@
+// A growing array that remembers a failed allocation: append freely, ask once. One thread at a time.
+#pragma once
+#include <vyr3/memory.h>
+
+#include <cstring>
+#include <type_traits>
+
+#include "numbers.h"
+
+template <class T>
+class List {
+  static_assert(std::is_trivially_copyable_v<T>);
+
+ public:
+  List() = default;
+  List(const List &) = delete;
+  ~List() { VYR_FreeMemory(items_); }
+
+  void Push(const T &item) {
+    T copy = item;  // it may lie in this list
+    if (Reserve(count_ + 1)) items_[count_++] = copy;
+  }
+  void Append(const T *items, size_t count) {
+    if (count && Reserve(count_ + count)) memcpy(items_ + count_, items, count * sizeof(T)), count_ += count;
+  }
+  // Makes room for capacity items; false, and failed() from then on, without memory.
+  bool Reserve(size_t capacity) {
+    if (failed_) return false;
+    if (capacity <= capacity_) return true;
+    size_t wanted = capacity_ < 8 ? 8 : capacity_ * 2, bytes;
+    if (wanted < capacity) wanted = capacity;
+    void *grown = CheckedMultiply(wanted, sizeof(T), &bytes) ? VYR_ReallocateMemory(items_, bytes) : nullptr;
+    if (!grown) return !(failed_ = true);
+    items_ = static_cast<T *>(grown);
+    capacity_ = wanted;
+    return true;
+  }
+  void Clear() { count_ = 0; }
+  void Pop() { --count_; }
+  // Keeps the order.
+  void RemoveAt(size_t index) { memmove(items_ + index, items_ + index + 1, (--count_ - index) * sizeof(T)); }
+
+  bool Failed() const { return failed_; }
+  bool Empty() const { return !count_; }
+  size_t Count() const { return count_; }
+  T *Data() const { return items_; }
+  T *begin() const { return items_; }
+  T *end() const { return items_ + count_; }
+  T &operator[](size_t index) const { return items_[index]; }
+  T &Last() const { return items_[count_ - 1]; }
+
+  // Gives the memory away; free it with VYR_FreeMemory.
+  T *Take() {
+    T *items = items_;
+    items_ = nullptr;
+    count_ = capacity_ = 0;
+    return items;
+  }
+
+ private:
+  T *items_ = nullptr;
+  size_t count_ = 0, capacity_ = 0;
+  bool failed_ = false;
+};

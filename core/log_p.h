@@ -1,0 +1,3 @@
+// Inside vyr3 only.
+#pragma once
+void VYR_QuitLog();
