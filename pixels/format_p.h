@@ -1,0 +1,73 @@
+// Questions about pixel formats, palettes and colour spaces that the pixel modules share. Any thread.
+#pragma once
+#include <vyr3/pixels.h>
+
+struct VYR_HashTable;
+struct VYR_Surface;
+
+enum PixelType {
+  kIndex1 = 1, kIndex4, kIndex8, kPacked8, kPacked16, kPacked32, kArrayU8, kArrayU16, kArrayU32, kArrayF16, kArrayF32, kIndex2
+};
+
+constexpr bool IsPacked(uint32_t format) { return format >> 28 == 1; }  // not a FourCC
+constexpr bool IsFourCC(uint32_t format) { return format && !IsPacked(format); }
+constexpr int TypeOf(uint32_t format) { return format >> 24 & 15; }
+constexpr int OrderOf(uint32_t format) { return format >> 20 & 15; }
+constexpr int LayoutOf(uint32_t format) { return format >> 16 & 15; }
+constexpr int BitsOf(uint32_t format) { return format >> 8 & 255; }
+constexpr int BytesOf(uint32_t format) {
+  if (IsPacked(format)) return format & 255;
+  return format == VYR_PIXELFORMAT_YUY2 || format == VYR_PIXELFORMAT_UYVY || format == VYR_PIXELFORMAT_YVYU ||
+                 format == VYR_PIXELFORMAT_P010
+             ? 2
+             : 1;
+}
+constexpr bool IsIndexed(uint32_t format) {
+  int type = TypeOf(format);
+  return IsPacked(format) && (type == kIndex1 || type == kIndex2 || type == kIndex4 || type == kIndex8);
+}
+constexpr bool IsFloat(uint32_t format) {
+  return IsPacked(format) && (TypeOf(format) == kArrayF16 || TypeOf(format) == kArrayF32);
+}
+constexpr bool IsTenBit(uint32_t format) {
+  return IsPacked(format) && TypeOf(format) == kPacked32 && LayoutOf(format) == 7;
+}
+constexpr bool HasAlpha(uint32_t format) {
+  if (!IsPacked(format)) return false;
+  int type = TypeOf(format), order = OrderOf(format);
+  if (type >= kPacked8 && type <= kPacked32) return order == 3 || order == 4 || order == 7 || order == 8;
+  return type >= kArrayU8 && type <= kArrayF32 && (order == 2 || order == 3 || order == 5 || order == 6);
+}
+
+void VYR_QuitPixelFormatDetails();
+// The alpha channel, or the bits that no colour uses.
+void VYR_GetPixelFormatAlphaOrPadding(const VYR_PixelFormatDetails *details, uint32_t *mask, uint32_t *shift);
+
+// n-bit channel values as 8 bits: VYR_BitExpansionTables[bits][value]. 0 bits read as 255.
+extern const uint8_t *const VYR_BitExpansionTables[9];
+
+uint8_t VYR_FindColor(const VYR_Palette *palette, uint8_t r, uint8_t g, uint8_t b, uint8_t a);
+void VYR_Fill332Palette(VYR_Palette *palette);
+uint8_t VYR_LookupRGBAColor(VYR_HashTable *lookup, uint32_t rgba, const VYR_Palette *palette);
+void VYR_DetectPaletteAlpha(const VYR_Palette *palette, bool *opaque, bool *alpha_used);
+bool VYR_PaletteMatches(const VYR_Palette *a, const VYR_Palette *b);
+
+// Fields of a colour space.
+constexpr int ColorspaceType(uint32_t c) { return c >> 28 & 15; }       // 1 RGB, 2 YCbCr
+constexpr int ColorspaceRange(uint32_t c) { return c >> 24 & 15; }      // 1 limited, 2 full
+constexpr int ColorspacePrimaries(uint32_t c) { return c >> 10 & 31; }
+constexpr int ColorspaceTransfer(uint32_t c) { return c >> 5 & 31; }
+constexpr int ColorspaceMatrix(uint32_t c) { return c & 31; }
+
+VYR_Colorspace VYR_GetDefaultColorspaceForFormat(VYR_PixelFormat format);
+float VYR_sRGBtoLinear(float value);
+float VYR_sRGBfromLinear(float value);
+float VYR_PQtoNits(float value);
+float VYR_PQfromNits(float nits);
+const float *VYR_GetYCbCrtoRGBConversionMatrix(VYR_Colorspace colorspace, int width, int height, int bits);
+const float *VYR_GetColorPrimariesConversionMatrix(int source, int destination);  // null: none is needed or known
+void VYR_ConvertColorPrimaries(float *r, float *g, float *b, const float *matrix);
+float VYR_GetSurfaceSDRWhitePoint(VYR_Surface *surface, VYR_Colorspace colorspace);
+float VYR_GetSurfaceHDRHeadroom(VYR_Surface *surface, VYR_Colorspace colorspace);
+float VYR_GetDefaultSDRWhitePoint(VYR_Colorspace colorspace);
+float VYR_GetDefaultHDRHeadroom(VYR_Colorspace colorspace);
