@@ -1,24 +1,29 @@
 // Inside vyr3 only.
 #pragma once
 #include <vyr3/init.h>
+#include <vyr3/messagebox.h>
 
-void VYR_InitMainThread();               // the start-up that every first use needs
+void VYR_InitMainThread();                 // the start-up that every first use needs
 bool VYR_InitSubSystemRef(uint32_t flag);  // one more reference to a subsystem that another one needs
 
-// How the floors above start and end. library/subsystems.cpp fills the table in.
+// How the floors above start and end, and what the core asks of them. library/subsystems.cpp fills the table in.
 struct Subsystem {
-  bool (*start)();  // false with an error
-  void (*stop)();
+  bool (*start)() = nullptr;  // false with an error
+  void (*stop)() = nullptr;
 };
 struct SubsystemTable {
-  Subsystem events, video, audio, joystick, gamepad, haptic, sensor;
-  void (*clean_up_trays)();         // may be null, like all that follow
-  void (*destroy_all_renderers)();
-  void (*quit_async_io)();
-  void (*quit_pixel_formats)();
-  void (*quit_filesystem)();
-  void (*quit_shared_objects)();
-  void (*quit_cpu_info)();
-  void (*report_assertions)();
+  Subsystem events = {}, video = {}, audio = {}, joystick = {}, gamepad = {}, haptic = {}, sensor = {};
+  void (*clean_up_trays)() = nullptr;  // may be null, like all that follow
+  void (*destroy_all_renderers)() = nullptr;
+  void (*quit_async_io)() = nullptr;
+  void (*quit_pixel_formats)() = nullptr;
+  void (*quit_filesystem)() = nullptr;
+  void (*quit_shared_objects)() = nullptr;
+
+  bool (*show_message_box)(const VYR_MessageBoxData *data, int *button) = nullptr;
+  VYR_Window *(*fullscreen_focus)() = nullptr;  // the top-level window with the keyboard focus, if it is fullscreen
+  bool (*minimize_window)(VYR_Window *window) = nullptr;
+  bool (*restore_window)(VYR_Window *window) = nullptr;
+  int (*gamepad_type)(uint16_t vendor, uint16_t product) = nullptr;  // as in the mappings' "type:"
 };
 extern const SubsystemTable kSubsystems;

@@ -1,25 +1,100 @@
-// vyr3.library: what the frame needs to know of it. Called by the system, one call at a time.
-#include "frame/library.h"
+// vyr3.library: what the system loads, and what the library opens of the system. Called one at a time.
 #include <vyr3/frame.h>
+
+#include "core/init_p.h"
+#include "frame/resources.h"
 
 extern const Vector kVectors[];
 
-struct LinkageState {
-  void **context = nullptr;
-  VYR_ExitHook exit_hook = nullptr;
+PerOpener<OpenerResources> resources;
+
+constexpr Wanted<MainBase> kAtLoad[] = {
+    {"graphics.library", 39, true, &MainBase::graphics},
+    {"dos.library", 36, true, &MainBase::dos},
+    {"intuition.library", 39, true, &MainBase::intuition},
+    {"utility.library", 36, true, &MainBase::utility},
 };
-static PerOpener<LinkageState> linkage;
+constexpr Wanted<MainBase> kAtFirstOpen[] = {
+    {"cybergraphics.library", 40, true, &MainBase::cybergraphics},
+    {"keymap.library", 36, true, &MainBase::keymap},
+    {"workbench.library", 0, true, &MainBase::workbench},
+    {"icon.library", 0, true, &MainBase::icon},
+    {"muimaster.library", 19, true, &MainBase::muimaster},
+    {"commodities.library", 37, true, &MainBase::commodities},
+    {"screennotify.library", 0, true, &MainBase::screennotify},
+    {"locale.library", 0, true, &MainBase::locale},
+    {"sensors.library", 53, true, &MainBase::sensors},
+    {"iffparse.library", 0, true, &MainBase::iffparse},
+    {"charsets.library", 53, true, &MainBase::charsets},
+    {"gadtools.library", 0, true, &MainBase::gadtools},
+};
+constexpr Wanted<MainBase> kOptional[] = {
+    {"openurl.library", 0, false, &MainBase::openurl},
+    {"asl.library", 39, false, &MainBase::asl},
+};
 
-static bool OpenOpener(LibraryBase *) { return true; }
-static void CloseOpener(LibraryBase *) { VYR_Quit(); }
-const FrameHooks kFrameHooks = {OpenOpener, CloseOpener};
+static bool Load(LibraryBase *shared) { return OpenLibraries(kAtLoad, static_cast<MainBase *>(shared)); }
+static void Unload(LibraryBase *shared) { CloseLibraries(kAtLoad, static_cast<MainBase *>(shared)); }
 
-void VYR_LibSetGLLinkage(void **context, void **tinygl, VYR_ContextSetup setup) {
-  (void)tinygl, (void)setup;
-  if (!linkage->context) linkage->context = context;
+// A device that is open for its functions; *request stays null when there is none.
+static Device *OpenForFunctions(const char *name, uint32_t unit, IORequest **request) {
+  *request = static_cast<IORequest *>(AllocVec(sizeof(IORequest), MEMF_CLEAR));
+  if (*request && !OpenDevice(name, unit, *request, 0)) return (*request)->device;
+  FreeVec(*request);
+  *request = nullptr;
+  return nullptr;
 }
 
-void VYR_LibSetExitHook(VYR_ExitHook hook) { linkage->exit_hook = hook; }
+static void CloseForFunctions(Device **device, IORequest **request) {
+  if (*request) CloseDevice(*request);
+  FreeVec(*request);
+  *request = nullptr;
+  *device = nullptr;
+}
 
-extern "C" __attribute__((visibility("default"))) constinit const Resident resident = {
-    0x4AFC, 3, 422, "vyr3.library", sizeof(LibraryBase), kVectors, FrameInit};
+static void LastClose(LibraryBase *shared) {
+  auto *base = static_cast<MainBase *>(shared);
+  CloseForFunctions(&base->input, &base->input_request);
+  CloseForFunctions(&base->ahi, &base->ahi_request);
+  CloseLibraries(kAtFirstOpen, base);
+  CloseLibraries(kOptional, base);
+}
+
+static bool FirstOpen(LibraryBase *shared) {
+  auto *base = static_cast<MainBase *>(shared);
+  if (!OpenLibraries(kAtFirstOpen, base)) return false;
+  base->input = OpenForFunctions("input.device", 0, &base->input_request);
+  if (!base->input) return LastClose(shared), false;
+  constexpr uint32_t kNoUnit = 255;
+  base->ahi = OpenForFunctions("ahi.device", kNoUnit, &base->ahi_request);
+  return OpenLibraries(kOptional, base);
+}
+
+static bool OpenOpener(LibraryBase *base) {
+  resources->base = static_cast<MainBase *>(base);
+  VYR_OpenTimerDevice();
+  return true;
+}
+
+static void CloseOpener(LibraryBase *) {
+  VYR_Quit();
+  if (kSubsystems.quit_shared_objects) kSubsystems.quit_shared_objects();
+  VYR_CloseTimerDevice();
+}
+
+const FrameHooks kFrameHooks = {Load, Unload, FirstOpen, LastClose, OpenOpener, CloseOpener};
+
+void VYR_LibSetGLLinkage(void **context, void **tinygl, VYR_ContextSetup setup) {
+  if (!resources->gl.tinygl) resources->gl = {context, tinygl, setup};
+}
+
+void VYR_LibSetExitHook(VYR_ExitHook hook) { resources->exit_hook = hook; }
+
+void VYR_LibExit(int status) {
+  if (resources->exit_hook) resources->exit_hook(status);
+  for (;;) Wait(0);
+}
+
+static constinit const InitTable init = {sizeof(MainBase), kVectors, nullptr, FrameInit};
+extern "C" __attribute__((visibility("default"))) constinit const Resident resident =
+    MakeResident(&resident, "vyr3.library", "$VER: vyr3.library 3.422 (1.12.2026)", 3, 422, &init);

@@ -1,4 +1,16 @@
 // The upper floors, as the start and the end of the library see them. The main thread.
 #include "core/init_p.h"
+#include "pixels/format_p.h"
+#include "system/asyncio_p.h"
+#include "system/filesystem_p.h"
+#include "system/loadso_p.h"
 
-const SubsystemTable kSubsystems = {};
+const SubsystemTable kSubsystems = {
+    .quit_async_io = VYR_QuitAsyncIO,
+    .quit_pixel_formats = VYR_QuitPixelFormatDetails,
+    .quit_filesystem = VYR_QuitFilesystem,
+    .quit_shared_objects = VYR_QuitLoadSO,
+    .show_message_box = VYR_ShowMessageBox,
+    .minimize_window = VYR_MinimizeWindow,
+    .restore_window = VYR_RestoreWindow,
+};

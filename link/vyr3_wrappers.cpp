@@ -33,3 +33,20 @@ void VYR_LogWarn(int category, const char *format, ...) { LOG_WITH(category, VYR
 void VYR_LogError(int category, const char *format, ...) { LOG_WITH(category, VYR_LOG_PRIORITY_ERROR); }
 void VYR_LogCritical(int category, const char *format, ...) { LOG_WITH(category, VYR_LOG_PRIORITY_CRITICAL); }
 void VYR_LogMessage(int category, VYR_LogPriority priority, const char *format, ...) { LOG_WITH(category, priority); }
+
+// One line for each variadic form of a function that takes an argument list.
+#define PASS_TO(function, ...)                       \
+  va_list arguments;                                 \
+  va_start(arguments, format);                       \
+  int result = function(__VA_ARGS__, arguments);     \
+  va_end(arguments);                                 \
+  return result
+
+int VYR_FormatString(char *destination, size_t size, const char *format, ...) {
+  PASS_TO(VYR_FormatStringV, destination, size, format);
+}
+int VYR_FormatAllocString(char **string, const char *format, ...) { PASS_TO(VYR_FormatAllocStringV, string, format); }
+int VYR_FormatWideString(wchar_t *destination, size_t size, const wchar_t *format, ...) {
+  PASS_TO(VYR_FormatWideStringV, destination, size, format);
+}
+int VYR_ScanString(const char *text, const char *format, ...) { PASS_TO(VYR_ScanStringV, text, format); }

@@ -2,6 +2,8 @@
 #pragma once
 #include <vyr3/pixels.h>
 
+#include "base/bytes.h"
+
 struct VYR_HashTable;
 struct VYR_Surface;
 
@@ -39,9 +41,32 @@ constexpr bool HasAlpha(uint32_t format) {
   return type >= kArrayU8 && type <= kArrayF32 && (order == 2 || order == 3 || order == 5 || order == 6);
 }
 
+// A pixel in memory as its value: 1, 2 and 4 bytes are a host word, of 3 the first is the most significant.
+inline uint32_t LoadPixel(const void *from, int bytes) {
+  auto *p = static_cast<const uint8_t *>(from);
+  if (bytes == 1) return *p;
+  if (bytes == 2) return LoadWord<uint16_t>(p);
+  if (bytes == 3) return uint32_t(p[0] << 16 | p[1] << 8 | p[2]);
+  return LoadWord<uint32_t>(p);
+}
+inline void StorePixel(void *to, int bytes, uint32_t value) {
+  auto *p = static_cast<uint8_t *>(to);
+  if (bytes == 1) *p = uint8_t(value);
+  else if (bytes == 2) StoreWord(p, uint16_t(value));
+  else if (bytes == 3) p[0] = uint8_t(value >> 16), p[1] = uint8_t(value >> 8), p[2] = uint8_t(value);
+  else StoreWord(p, value);
+}
+
+// The bytes that a row of pixels fills.
+constexpr size_t RowBytes(uint32_t format, size_t width) {
+  return IsPacked(format) && BitsOf(format) < 8 ? (width * BitsOf(format) + 7) / 8 : width * BytesOf(format);
+}
+
 void VYR_QuitPixelFormatDetails();
 // The alpha channel, or the bits that no colour uses.
 void VYR_GetPixelFormatAlphaOrPadding(const VYR_PixelFormatDetails *details, uint32_t *mask, uint32_t *shift);
+
+// Palettes hold at least 256 entries; those from ncolors on are 0. So any byte may be looked up.
 
 // n-bit channel values as 8 bits: VYR_BitExpansionTables[bits][value]. 0 bits read as 255.
 extern const uint8_t *const VYR_BitExpansionTables[9];
@@ -64,7 +89,7 @@ float VYR_sRGBtoLinear(float value);
 float VYR_sRGBfromLinear(float value);
 float VYR_PQtoNits(float value);
 float VYR_PQfromNits(float nits);
-const float *VYR_GetYCbCrtoRGBConversionMatrix(VYR_Colorspace colorspace, int width, int height, int bits);
+const float *VYR_GetYCbCRtoRGBConversionMatrix(VYR_Colorspace colorspace, int width, int height, int bits);
 const float *VYR_GetColorPrimariesConversionMatrix(int source, int destination);  // null: none is needed or known
 void VYR_ConvertColorPrimaries(float *r, float *g, float *b, const float *matrix);
 float VYR_GetSurfaceSDRWhitePoint(VYR_Surface *surface, VYR_Colorspace colorspace);

@@ -57,10 +57,12 @@ using BlitEntry = bool (*)(VYR_Surface *source, const VYR_Rect *source_rect, VYR
 struct VYR_BlitMap {
   int identity;  // the pixels can be copied as they are
   BlitEntry blit;
-  void *data;  // the VYR_BlitFunc, or the runs of an encoded surface
+  void *data;  // the VYR_BlitFunc
   VYR_BlitInfo info;
   uint32_t dst_palette_version, src_palette_version;
   VYR_Colorspace dst_colorspace, src_colorspace;
+  BlitEntry other_blit;  // the choice for the other state of VYR_BLITFLAG_NEAREST, or null
+  void *other_data;
 };
 
 enum : uint32_t {
@@ -81,9 +83,27 @@ struct SurfaceRecord : VYR_Surface {
   VYR_Rect clip_rect;  // inside the surface
   VYR_BlitMap map;
   void *saved_pixels;  // while the surface is encoded
+  uint8_t *runs;       // the encoded picture
 };
 
 inline SurfaceRecord *Inside(VYR_Surface *surface) { return static_cast<SurfaceRecord *>(surface); }
+
+// The pixels for reading, of an encoded surface too. A blit reads its source through this and never locks it: a lock
+// would drop the encoding. A destination with VYR_SURFACE_MUST_LOCK has to be locked.
+inline uint8_t *PixelsOf(const SurfaceRecord *surface) {
+  return static_cast<uint8_t *>(surface->pixels ? surface->pixels : surface->saved_pixels);
+}
+
+// A second record over a surface's pixels: reads them without the surface's copy settings, and leaves it alone.
+class SurfaceView : public SurfaceRecord {
+ public:
+  explicit SurfaceView(const SurfaceRecord *surface);
+  ~SurfaceView();
+  SurfaceView(const SurfaceView &) = delete;
+
+ private:
+  VYR_PropertiesID borrowed_;
+};
 
 bool VYR_SurfaceValid(const VYR_Surface *surface);
 bool VYR_InvalidSurfaceError();  // always false
@@ -92,6 +112,8 @@ bool VYR_CalculateSurfaceSize(VYR_PixelFormat format, int width, int height, siz
 bool VYR_InitializeSurface(SurfaceRecord *record, int width, int height, VYR_PixelFormat format,
                            VYR_Colorspace colorspace, VYR_PropertiesID properties, void *pixels, int pitch,
                            bool on_stack);
+// VYR_CreateSurface, for pixels that are written at once: they need no clearing.
+VYR_Surface *CreateSurface(int width, int height, VYR_PixelFormat format, bool cleared);
 // A new surface with a copy of the pixels.
 VYR_Surface *VYR_DuplicatePixels(int width, int height, VYR_PixelFormat format, VYR_Colorspace colorspace,
                                  const void *pixels, int pitch);
@@ -110,9 +132,14 @@ VYR_Surface *VYR_GetSurfaceImage(VYR_Surface *surface, float display_scale);
 // The rows that a list of rectangles touches; false when there are none.
 bool VYR_GetSpanEnclosingRect(int width, int height, int numrects, const VYR_Rect *rects, VYR_Rect *span);
 
+// The checks that every clipped blit begins with.
+bool CheckBlit(VYR_Surface *source, VYR_Surface *destination);
+
 // The blit map.
 bool VYR_MapSurface(VYR_Surface *source, VYR_Surface *destination);
 void VYR_InvalidateMap(VYR_BlitMap *map);
+// Switches VYR_BLITFLAG_NEAREST. The map stays valid and keeps its choices for both states.
+void SetNearestFlag(VYR_Surface *source, bool nearest);
 bool VYR_ChooseBlit(VYR_Surface *source, VYR_Surface *destination);
 
 // Run-length encoding, made and dropped behind the user's back.

@@ -10,7 +10,6 @@ bool VYR_WaitConditionTimeoutNS(VYR_Condition *condition, VYR_Mutex *mutex, int6
 VYR_Thread *VYR_CreateThreadWithStackSize(VYR_ThreadFunction function, const char *name, size_t stack_size,
                                           void *userdata);
 
-void VYR_SetupThreadTLS();
 void VYR_QuitTLSData();
 
 // A thread's error record: two messages in turn, so that a new one may quote the last one.

@@ -9,16 +9,12 @@ VYR_BlitFunc VYR_ChooseIndexedBlit(SurfaceRecord *source);  // 8-bit indexed sou
 VYR_BlitFunc VYR_ChoosePackedBlit(SurfaceRecord *source);   // packed sources without blending
 VYR_BlitFunc VYR_ChooseAlphaBlit(SurfaceRecord *source);    // packed sources with blending
 
-// The fallbacks, and the judges of all the others.
-void VYR_Blit_Copy(VYR_BlitInfo *info);
-void VYR_Blit_Slow(VYR_BlitInfo *info);
-void VYR_Blit_SlowFloat(VYR_BlitInfo *info);
-
-struct VYR_GeneratedBlitEntry {
-  uint32_t source_format, destination_format, flags, cpu;
-  VYR_BlitFunc function;
-};
-extern const VYR_GeneratedBlitEntry VYR_GeneratedBlitTable[];  // ends with an entry of zeros
+// The general functions: any flags between any formats that they know. The slow ones are also the judges of others.
+void VYR_Blit_Copy(VYR_BlitInfo *info);       // pixels as they are
+void VYR_Blit_Rows(VYR_BlitInfo *info);       // up to four bytes, but for 10-bit channels
+void VYR_Blit_Common(VYR_BlitInfo *info);     // the same for common pairs, with another rounding of multiply
+void VYR_Blit_Slow(VYR_BlitInfo *info);       // up to four bytes
+void VYR_Blit_SlowFloat(VYR_BlitInfo *info);  // all packed formats and colour spaces
 
 bool VYR_DoSoftwareBlit(VYR_Surface *source, const VYR_Rect *source_rect, VYR_Surface *destination,
                         const VYR_Rect *destination_rect);

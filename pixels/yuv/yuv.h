@@ -13,3 +13,6 @@ using YUVConversion = bool(int width, int height, VYR_PixelFormat source_format,
                            VYR_PixelFormat destination_format, VYR_Colorspace destination_colorspace,
                            VYR_PropertiesID destination_properties, void *destination, int destination_pitch);
 YUVConversion VYR_ConvertPixels_YUV_to_YUV, VYR_ConvertPixels_YUV_to_RGB, VYR_ConvertPixels_RGB_to_YUV;
+
+// The same for a motion JPEG frame; source_pitch is its size in bytes.
+YUVConversion VYR_ConvertMJPGFrame;

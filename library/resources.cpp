@@ -1,0 +1,48 @@
+// The timer request and the thread pool of one opener. Any of its threads may open the pool; its main
+// thread closes it.
+#include "frame/resources.h"
+
+void VYR_OpenTimerDevice() {
+  if (resources->timer.device) return;
+  resources->timer_port = CreateMsgPort();
+  if (!resources->timer_port) return;
+  resources->timer.reply_port = resources->timer_port;
+  if (!OpenDevice("timer.device", 0, &resources->timer, 0)) return;
+  DeleteMsgPort(resources->timer_port);
+  resources->timer_port = resources->timer.reply_port = nullptr;
+}
+
+void VYR_CloseTimerDevice() {
+  VYR_CloseThreadPool();
+  if (!resources->timer.device) return;
+  CloseDevice(&resources->timer);
+  DeleteMsgPort(resources->timer_port);
+  resources->timer_port = resources->timer.reply_port = nullptr;
+}
+
+// A thread of the pool works for this opener as long as it lives.
+static void JoinOpener(void *opener) { current_opener = static_cast<Opener *>(opener); }
+
+static ThreadPool *MakePool() {
+  resources->pool_library = OpenLibrary("threadpool.library", 53);
+  if (!resources->pool_library) return nullptr;
+  ThreadPool *pool = CreateThreadPool(0x8000, "VYR3", JoinOpener, current_opener);
+  if (pool) return pool;
+  CloseLibrary(resources->pool_library);
+  resources->pool_library = nullptr;
+  return nullptr;
+}
+
+ThreadPool *VYR_OpenThreadPool() {
+  ObtainSemaphore(&resources->pool_lock);
+  if (!resources->pool) resources->pool = MakePool();
+  ReleaseSemaphore(&resources->pool_lock);
+  return resources->pool;
+}
+
+void VYR_CloseThreadPool() {
+  DeleteThreadPool(resources->pool);
+  resources->pool = nullptr;
+  CloseLibrary(resources->pool_library);
+  resources->pool_library = nullptr;
+}

@@ -1,0 +1,284 @@
+// Scaled blits. Only what will be seen is scaled, piece by piece, so that zooming costs no more than the visible part.
+// The source's thread.
+#include <algorithm>
+
+#include "base/numbers.h"
+#include "base/owner.h"
+#include "pixels/stretch_p.h"
+#include "pixels/yuv/yuv.h"
+
+using OwnedSurface = Owner<VYR_Surface, VYR_DestroySurface>;
+
+// The settings that need more than a copy.
+constexpr uint32_t kComplexFlags = kModulateFlags | kBlendFlags | VYR_BLITFLAG_COLORKEY;
+// A piece of a picture on its way stays in the cache.
+constexpr int kPieceBytes = 256 * 1024;
+
+// Keeps a surface locked that needs it.
+class DestinationLock {
+ public:
+  explicit DestinationLock(VYR_Surface *surface) : surface_(surface) {
+    needed_ = surface->flags & VYR_SURFACE_MUST_LOCK;
+    held_ = !needed_ || VYR_LockSurface(surface);
+  }
+  ~DestinationLock() {
+    if (needed_ && held_) VYR_UnlockSurface(surface_);
+  }
+  explicit operator bool() const { return held_; }
+
+ private:
+  VYR_Surface *surface_;
+  bool needed_, held_;
+};
+
+// One scaled blit: an area of a surface, and the samples of it that will be seen.
+struct ScaledArea {
+  const SurfaceRecord *source;
+  int x, y;
+  StretchAxis columns, rows;
+  bool linear;
+};
+
+// What the blit of a scaled piece has to do.
+struct CopySettings {
+  uint32_t flags, colorkey;
+  uint8_t r, g, b, a;
+};
+static CopySettings SettingsOf(const SurfaceRecord *surface, uint32_t kept) {
+  const VYR_BlitInfo &info = surface->map.info;
+  return {info.flags & kept, info.colorkey, info.r, info.g, info.b, info.a};
+}
+
+static bool StretchStraight(const ScaledArea &area, VYR_Surface *destination, const VYR_Rect &visible) {
+  DestinationLock lock(destination);
+  if (!lock) return false;
+  StretchPixels(area.source, area.x, area.y, area.columns, area.rows, Inside(destination), visible.x, visible.y,
+                area.linear);
+  return true;
+}
+
+// Scales into a small surface and blits that, until all rows are done.
+static bool DrawInPieces(const ScaledArea &area, const CopySettings &settings, VYR_Surface *destination,
+                         const VYR_Rect &visible) {
+  const SurfaceRecord *source = area.source;
+  VYR_PixelFormat format = BitsOf(source->format) < 8 ? VYR_PIXELFORMAT_INDEX8 : source->format;
+  int height = std::clamp(kPieceBytes / (visible.w * BytesOf(format)), 1, visible.h);
+  OwnedSurface piece(CreateSurface(visible.w, height, format, false));
+  if (!piece || (source->palette && !VYR_SetSurfacePalette(piece.Get(), source->palette))) return false;
+  SurfaceRecord *record = Inside(piece.Get());
+  record->colorspace = source->colorspace;
+  record->props = source->props;  // borrowed: brightness and tone mapping
+  VYR_BlitInfo &info = record->map.info;
+  info.flags = settings.flags, info.colorkey = settings.colorkey;
+  info.r = settings.r, info.g = settings.g, info.b = settings.b, info.a = settings.a;
+
+  bool drawn = true;
+  for (int y = 0; drawn && y < visible.h; y += height) {
+    int rows = std::min(height, visible.h - y);
+    StretchPixels(source, area.x, area.y, area.columns, PartOfAxis(area.rows, y, rows), record, 0, 0, area.linear);
+    VYR_Rect from = {0, 0, visible.w, rows}, to = {visible.x, visible.y + y, visible.w, rows};
+    drawn = VYR_BlitSurfaceUnchecked(piece.Get(), &from, destination, &to);
+  }
+  if (record->props == source->props) record->props = 0;
+  return drawn;
+}
+
+// ---- Linear filtering
+
+// The part of the source that is needed, in another format.
+static VYR_Surface *ConvertNeeded(ScaledArea *area, VYR_PixelFormat format) {
+  VYR_Rect needed;
+  needed.x = area->x + TrimAxis(&area->columns, area->linear);
+  needed.y = area->y + TrimAxis(&area->rows, area->linear);
+  needed.w = area->columns.size, needed.h = area->rows.size;
+  SurfaceView view(area->source);
+  const VYR_BlitInfo &info = area->source->map.info;
+  view.map.info.flags = info.flags & VYR_BLITFLAG_COLORKEY;
+  view.map.info.colorkey = info.colorkey;
+  VYR_Surface *converted = VYR_ConvertSurfaceToFormat(&view, &needed, format);
+  if (!converted) return nullptr;
+  area->source = Inside(converted);
+  area->x = area->y = 0;
+  return converted;
+}
+
+// Makes keyed pixels, which are transparent now, harmless to their neighbours: else the key's colour would shine
+// through at all edges.
+static bool PrepareKeyed(VYR_Surface *picture, CopySettings *settings) {
+  uint32_t mode = settings->flags & kBlendFlags;
+  if (mode == VYR_BLITFLAG_MOD || mode == VYR_BLITFLAG_MUL) {
+    uint32_t neutral = mode == VYR_BLITFLAG_MOD ? 0x00FFFFFF : 0;
+    for (int y = 0; y < picture->h; y++) {
+      auto *row = reinterpret_cast<uint32_t *>(static_cast<uint8_t *>(picture->pixels) + ptrdiff_t(y) * picture->pitch);
+      for (int x = 0; x < picture->w; x++)
+        if (!(row[x] >> 24)) row[x] = neutral;
+    }
+    return true;
+  }
+  if (!(mode & (VYR_BLITFLAG_BLEND_PREMULTIPLIED | VYR_BLITFLAG_ADD_PREMULTIPLIED))) {
+    if (!mode) settings->a = 255;  // without blending there is no fading either
+    settings->r = uint8_t(settings->r * settings->a / 255);
+    settings->g = uint8_t(settings->g * settings->a / 255);
+    settings->b = uint8_t(settings->b * settings->a / 255);
+    mode = mode == VYR_BLITFLAG_ADD ? VYR_BLITFLAG_ADD_PREMULTIPLIED : VYR_BLITFLAG_BLEND_PREMULTIPLIED;
+  }
+  settings->flags = mode;
+  if (settings->a != 255) settings->flags |= VYR_BLITFLAG_MODULATE_ALPHA;
+  if ((settings->r & settings->g & settings->b) != 255) settings->flags |= VYR_BLITFLAG_MODULATE_COLOR;
+  return VYR_PremultiplySurfaceAlpha(picture, false);
+}
+
+static bool DrawLinear(ScaledArea area, VYR_Surface *destination, const VYR_Rect &visible) {
+  const SurfaceRecord *source = area.source;
+  CopySettings settings = SettingsOf(source, kModulateFlags | kBlendFlags);
+  bool keyed = source->map.info.flags & VYR_BLITFLAG_COLORKEY, plain = !settings.flags && !keyed;
+  OwnedSurface converted;
+  if (keyed || !CanFilter(source->format)) {
+    bool fits = CanFilter(destination->format) && !keyed && (plain || HasAlpha(destination->format));
+    converted.Reset(ConvertNeeded(&area, fits ? destination->format : VYR_PIXELFORMAT_ARGB8888));
+    if (!converted || (keyed && !PrepareKeyed(converted.Get(), &settings))) return false;
+  }
+  if (plain && SamePixels(area.source, Inside(destination))) return StretchStraight(area, destination, visible);
+  return DrawInPieces(area, settings, destination, visible);
+}
+
+// ---- Nearest pixels
+
+static bool DrawNearest(const ScaledArea &area, VYR_Surface *source, const VYR_Rect &source_rect,
+                        VYR_Surface *destination, const VYR_Rect &rect, const VYR_Rect &visible) {
+  if (!(area.source->map.info.flags & kComplexFlags) && SamePixels(area.source, Inside(destination)))
+    return StretchStraight(area, destination, visible);
+  if (BitsOf(source->format) >= 8 && visible.w == rect.w && visible.h == rect.h) {
+    SetNearestFlag(source, true);
+    return VYR_BlitSurfaceUnchecked(source, &source_rect, destination, &rect);
+  }
+  return DrawInPieces(area, SettingsOf(area.source, kComplexFlags), destination, visible);
+}
+
+// ---- Video frames
+
+// One plane's part of a frame. The sample size counts bytes, the steps pixels for one sample.
+static void CopyPlane(const uint8_t *from, int from_stride, uint8_t *to, int to_stride, const VYR_Rect &area,
+                      int sample, int step_x, int step_y) {
+  to += ptrdiff_t(area.y / step_y) * to_stride + ptrdiff_t(area.x / step_x) * sample;
+  size_t bytes = size_t((area.w + step_x - 1) / step_x) * size_t(sample);
+  for (int y = 0; y < (area.h + step_y - 1) / step_y; y++, from += from_stride, to += to_stride)
+    memcpy(to, from, bytes);
+}
+
+// Copies a whole frame into a part of another one of the same format.
+static bool CopyFrame(const SurfaceRecord *frame, VYR_Surface *destination, const VYR_Rect &area) {
+  const uint8_t *from[3], *to[3];
+  int from_stride, from_chroma, to_stride, to_chroma;
+  VYR_PixelFormat format = frame->format;
+  if (!GetYUVPlanes(frame->w, frame->h, format, frame->pixels, frame->pitch, &from[0], &from[1], &from[2],
+                    &from_stride, &from_chroma) ||
+      !GetYUVPlanes(destination->w, destination->h, format, destination->pixels, destination->pitch, &to[0], &to[1],
+                    &to[2], &to_stride, &to_chroma))
+    return false;
+  auto *pixels = static_cast<uint8_t *>(destination->pixels);
+  if (format == VYR_PIXELFORMAT_YUY2 || format == VYR_PIXELFORMAT_UYVY || format == VYR_PIXELFORMAT_YVYU) {
+    CopyPlane(static_cast<uint8_t *>(frame->pixels), from_stride, pixels, to_stride, area, 4, 2, 1);
+    return true;
+  }
+  int bytes = BytesOf(format);
+  CopyPlane(from[0], from_stride, pixels, to_stride, area, bytes, 1, 1);
+  bool planar = format == VYR_PIXELFORMAT_YV12 || format == VYR_PIXELFORMAT_IYUV;
+  if (planar) {
+    for (int i = 1; i < 3; i++) CopyPlane(from[i], from_chroma, pixels + (to[i] - pixels), to_chroma, area, 1, 2, 2);
+  } else {
+    const uint8_t *pairs = std::min(to[1], to[2]);
+    CopyPlane(std::min(from[1], from[2]), from_chroma, pixels + (pairs - pixels), to_chroma, area, 2 * bytes, 2, 2);
+  }
+  return true;
+}
+
+// Scales in RGB and writes the result back as video.
+static bool DrawVideo(VYR_Surface *source, const VYR_Rect &source_rect, VYR_Surface *destination,
+                      const VYR_Rect &rect, const VYR_Rect &visible, VYR_ScaleMode mode) {
+  OwnedSurface scaled(CreateSurface(visible.w, visible.h, VYR_PIXELFORMAT_XRGB8888, false));
+  VYR_Rect moved = {rect.x - visible.x, rect.y - visible.y, rect.w, rect.h}, whole = {0, 0, visible.w, visible.h};
+  if (!scaled || !DrawScaled(source, source_rect, scaled.Get(), moved, whole, mode)) return false;
+  OwnedSurface frame(VYR_ConvertSurfaceAndColorspace(scaled.Get(), destination->format, nullptr,
+                                                     Inside(destination)->colorspace, Inside(destination)->props));
+  DestinationLock lock(destination);
+  return frame && lock && CopyFrame(Inside(frame.Get()), destination, visible);
+}
+
+bool DrawScaled(VYR_Surface *source, const VYR_Rect &source_rect, VYR_Surface *destination, const VYR_Rect &rect,
+                const VYR_Rect &visible, VYR_ScaleMode mode) {
+  if (source_rect.w < 1 || source_rect.h < 1 || visible.w < 1 || visible.h < 1) return true;
+  if (std::max({source_rect.w, source_rect.h, rect.w, rect.h}) >= 65536)
+    return VYR_SetError("Size too large for scaling");
+  if (IsFourCC(destination->format)) return DrawVideo(source, source_rect, destination, rect, visible, mode);
+  if (IsFourCC(source->format)) {
+    OwnedSurface picture(VYR_ConvertSurface(source, VYR_PIXELFORMAT_ARGB8888));
+    return picture && DrawScaled(picture.Get(), source_rect, destination, rect, visible, mode);
+  }
+  bool linear = mode == VYR_SCALEMODE_LINEAR;
+  StretchAxis columns = VYR_StretchSetupAxis(source_rect.w, rect.w, linear);
+  StretchAxis rows = VYR_StretchSetupAxis(source_rect.h, rect.h, linear);
+  ScaledArea area = {Inside(source), source_rect.x, source_rect.y, PartOfAxis(columns, visible.x - rect.x, visible.w),
+                     PartOfAxis(rows, visible.y - rect.y, visible.h), linear};
+  return linear ? DrawLinear(area, destination, visible)
+                : DrawNearest(area, source, source_rect, destination, rect, visible);
+}
+
+// ---- The public functions
+
+bool VYR_BlitSurfaceUncheckedScaled(VYR_Surface *source, const VYR_Rect *source_rect, VYR_Surface *destination,
+                                    const VYR_Rect *destination_rect, VYR_ScaleMode scale_mode) {
+  return DrawScaled(source, *source_rect, destination, *destination_rect, *destination_rect, scale_mode);
+}
+
+// The source rectangle cut to the source, and the destination in proportion. False when nothing is left.
+static bool CutToSource(const VYR_Surface *source, const VYR_Rect &wanted, VYR_Rect *from, VYR_Rect *to) {
+  VYR_Rect whole = {0, 0, source->w, source->h}, r = wanted;
+  r.w = std::max(r.w, 1), r.h = std::max(r.h, 1);
+  if (!VYR_GetRectIntersection(&r, &whole, from)) return false;
+  int64_t w = to->w, h = to->h;
+  auto moved = [](int value, int64_t cut, int64_t scaled, int size) {
+    return SaturateToInt<int>(value + cut * scaled / size);
+  };
+  to->x = moved(to->x, int64_t(from->x) - r.x, w, r.w);
+  to->y = moved(to->y, int64_t(from->y) - r.y, h, r.h);
+  to->w = moved(to->w, int64_t(from->w) - r.w, w, r.w);
+  to->h = moved(to->h, int64_t(from->h) - r.h, h, r.h);
+  return true;
+}
+
+bool VYR_BlitSurfaceScaled(VYR_Surface *source, const VYR_Rect *source_rect, VYR_Surface *destination,
+                           const VYR_Rect *destination_rect, VYR_ScaleMode scale_mode) {
+  if (!CheckBlit(source, destination)) return false;
+  if (scale_mode < VYR_SCALEMODE_NEAREST || scale_mode > VYR_SCALEMODE_PIXELART) return InvalidParameter("scaleMode");
+  VYR_Rect from = source_rect ? *source_rect : VYR_Rect{0, 0, source->w, source->h};
+  VYR_Rect to = destination_rect ? *destination_rect : VYR_Rect{0, 0, destination->w, destination->h};
+  if (from.w == to.w && from.h == to.h) return VYR_BlitSurface(source, source_rect, destination, destination_rect);
+  if (source_rect && !CutToSource(source, *source_rect, &from, &to)) return true;
+  VYR_Rect visible;
+  if (!VYR_GetRectIntersection(&to, &Inside(destination)->clip_rect, &visible)) return true;
+  return DrawScaled(source, from, destination, to, visible, scale_mode);
+}
+
+VYR_Surface *VYR_ScaleSurface(VYR_Surface *surface, int width, int height, VYR_ScaleMode scale_mode) {
+  if (!VYR_SurfaceValid(surface)) return VYR_InvalidSurfaceError(), nullptr;
+  SurfaceRecord *source = Inside(surface);
+  if (IsIndexed(surface->format)) scale_mode = VYR_SCALEMODE_NEAREST;
+  bool filled = PixelsOf(source);
+  OwnedSurface scaled(filled ? VYR_CreateSurface(width, height, surface->format)
+                             : VYR_CreateSurfaceFrom(width, height, surface->format, nullptr, 0));
+  if (!scaled) return nullptr;
+  SurfaceRecord *record = Inside(scaled.Get());
+  if (source->palette && !VYR_SetSurfacePalette(record, source->palette)) return nullptr;
+  record->colorspace = source->colorspace;
+  if (filled) {
+    SurfaceView plain(source);
+    if (!VYR_BlitSurfaceScaled(&plain, nullptr, record, nullptr, scale_mode)) return nullptr;
+  }
+  VYR_BlitInfo &info = record->map.info;
+  const VYR_BlitInfo &settings = source->map.info;
+  info.flags = settings.flags & ~(kRLEFlags | VYR_BLITFLAG_NEAREST);
+  info.colorkey = settings.colorkey;
+  info.r = settings.r, info.g = settings.g, info.b = settings.b, info.a = settings.a;
+  return scaled.Take();
+}

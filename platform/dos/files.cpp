@@ -1,0 +1,171 @@
+// Open files. A handle is used by one task at a time.
+#include "platform/dos/dos_p.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+#include <new>
+
+inline namespace morphos {
+
+struct FileHandle {
+  int host;
+  bool writable;  // a file opened to be read becomes so at its first write
+  dos::Place place;
+  struct ::stat object;
+};
+
+using namespace dos;
+
+namespace {
+bool IsRegular(const FileHandle *file) { return S_ISREG(file->object.st_mode); }
+
+int OpenHost(const char *path, int32_t mode, bool *writable) {
+  *writable = mode != MODE_OLDFILE;
+  if (mode == MODE_OLDFILE) return open(path, O_RDONLY | O_CLOEXEC);
+  int host = open(path, O_RDWR | O_CREAT | O_CLOEXEC, 0666);
+  if (host >= 0 || errno != EACCES) return host;
+  host = open(path, O_WRONLY | O_CLOEXEC);  // such as a pipe of the machine, or a file that others may only fill
+  if (host >= 0 || mode == MODE_NEWFILE) return host;
+  *writable = false;
+  return open(path, O_RDONLY | O_CLOEXEC);
+}
+
+// Emptying comes last: a file that somebody has open stays as it is.
+bool Claim(FileHandle *file, int32_t mode) {
+  if (fstat(file->host, &file->object)) return FailFromHost();
+  if (S_ISDIR(file->object.st_mode)) return Fail(ERROR_OBJECT_WRONG_TYPE);
+  if (!IsRegular(file)) return true;
+  if (!Hold(file->object, mode == MODE_NEWFILE)) return Fail(ERROR_OBJECT_IN_USE);
+  if (mode != MODE_NEWFILE || !ftruncate(file->host, 0)) return true;
+  FailFromHost();
+  LetGo(file->object);
+  return false;
+}
+
+bool MakeWritable(FileHandle *file) {
+  if (file->writable) return true;
+  std::string self = "/proc/self/fd/" + std::to_string(file->host);
+  int host = open(self.c_str(), O_RDWR | O_CLOEXEC);
+  if (host < 0) return FailFromHost();
+  off_t position = lseek(file->host, 0, SEEK_CUR);
+  bool moved = position < 0 || lseek(host, position, SEEK_SET) == position;
+  if (moved) moved = dup3(host, file->host, O_CLOEXEC) >= 0;
+  if (!moved) FailFromHost();
+  close(host);
+  return file->writable = moved;
+}
+}  // namespace
+
+FileHandle *Open(const char *name, int32_t mode) {
+  if (Fails("Open", ERROR_OBJECT_IN_USE)) return nullptr;
+  if (mode < MODE_READWRITE || mode > MODE_NEWFILE) return Fail(ERROR_ACTION_NOT_KNOWN), nullptr;
+  Place place = Find(name);
+  if (!place) return nullptr;
+  bool writable;
+  int host = OpenHost(place.path.c_str(), mode, &writable);
+  if (host < 0) return FailFromHost(), nullptr;
+  auto *file = new (std::nothrow) FileHandle{host, writable, place, {}};
+  if (file && Claim(file, mode)) return file;
+  if (!file) Fail(ERROR_NO_FREE_STORE);
+  delete file;
+  close(host);
+  return nullptr;
+}
+
+bool Close(FileHandle *file) {
+  if (!file) return Fail(ERROR_INVALID_LOCK);
+  if (IsRegular(file)) LetGo(file->object);
+  bool closed = !close(file->host) || errno == EINTR || FailFromHost();
+  delete file;
+  return !Fails("Close", ERROR_DISK_FULL) && closed;
+}
+
+int32_t Read(FileHandle *file, void *buffer, int32_t size) {
+  if (Fails("Read", ERROR_READ_PROTECTED)) return -1;
+  // The host reads a little less than 2 GiB at once, which must not look like the end of the file.
+  int64_t total = 0;
+  for (;;) {
+    ssize_t count = read(file->host, static_cast<char *>(buffer) + total, size - total);
+    if (count < 0 && errno == EINTR) continue;
+    if (count < 0) return FailFromHost(), -1;
+    total += count;
+    if (total == size || count < 0x7ffff000) return total;
+  }
+}
+
+int32_t Write(FileHandle *file, const void *buffer, int32_t size) {
+  if (Fails("Write", ERROR_DISK_FULL) || !MakeWritable(file)) return -1;
+  int64_t fits = TakeSpace(size), total = 0;
+  while (total < fits) {
+    ssize_t count = write(file->host, static_cast<const char *>(buffer) + total, fits - total);
+    if (count < 0 && errno == EINTR) continue;
+    if (count < 0) return FailFromHost(), total ? total : -1;
+    total += count;
+  }
+  if (fits < size) Fail(ERROR_DISK_FULL);
+  return fits < size && !total ? -1 : total;
+}
+
+bool Flush(FileHandle *) { return !Fails("Flush", ERROR_DISK_FULL); }  // nothing waits here: writes have reached the host
+
+int64_t Seek64(FileHandle *file, int64_t offset, int32_t from) {
+  if (Fails("Seek", ERROR_SEEK_ERROR)) return -1;
+  off_t old = lseek(file->host, 0, SEEK_CUR);
+  if (old < 0) return FailFromHost(), -1;
+  if (from == OFFSET_CURRENT && !offset) return old;
+  struct ::stat now;
+  if (fstat(file->host, &now)) return FailFromHost(), -1;
+  int64_t base = from == OFFSET_BEGINNING ? 0 : from == OFFSET_CURRENT ? old : now.st_size, target;
+  if (from < OFFSET_BEGINNING || from > OFFSET_END || __builtin_add_overflow(base, offset, &target) || target < 0 ||
+      (IsRegular(file) && target > now.st_size))
+    return Fail(ERROR_SEEK_ERROR), -1;
+  if (lseek(file->host, target, SEEK_SET) < 0) return FailFromHost(), -1;
+  return old;
+}
+
+int32_t Seek(FileHandle *file, int32_t offset, int32_t from) {
+  int64_t old = Seek64(file, offset, from);
+  if (old <= INT32_MAX) return old;
+  return Fail(ERROR_OBJECT_TOO_LARGE), -1;
+}
+
+int64_t SetFileSize64(FileHandle *file, int64_t offset, int32_t from) {
+  if (Fails("SetFileSize", ERROR_DISK_FULL) || !MakeWritable(file)) return -1;
+  struct ::stat now;
+  off_t position = lseek(file->host, 0, SEEK_CUR);
+  if (position < 0 || fstat(file->host, &now)) return FailFromHost(), -1;
+  int64_t base = from == OFFSET_BEGINNING ? 0 : from == OFFSET_CURRENT ? position : now.st_size, size;
+  if (from < OFFSET_BEGINNING || from > OFFSET_END || __builtin_add_overflow(base, offset, &size) || size < 0)
+    return Fail(ERROR_SEEK_ERROR), -1;
+  if (ftruncate(file->host, size)) return FailFromHost(), -1;
+  if (position > size) lseek(file->host, size, SEEK_SET);
+  return size;
+}
+
+int32_t SetFileSize(FileHandle *file, int32_t offset, int32_t from) {
+  int64_t size = SetFileSize64(file, offset, from);
+  if (size <= INT32_MAX) return size;
+  return Fail(ERROR_OBJECT_TOO_LARGE), -1;
+}
+
+bool ExamineFH64(FileHandle *file, FileInfoBlock *info, const void *) {
+  if (Fails("Examine", ERROR_OBJECT_NOT_FOUND)) return false;
+  struct ::stat now;
+  if (fstat(file->host, &now)) return FailFromHost();
+  Describe(now, FilePart(file->place.path.c_str()), info);
+  return true;
+}
+bool ExamineFH(FileHandle *file, FileInfoBlock *info) { return ExamineFH64(file, info); }
+
+FileLock *DupLockFromFH(FileHandle *file) { return Lock(file->place.path.c_str(), ACCESS_READ); }
+
+bool NameFromFH(FileHandle *file, char *buffer, int32_t size) {
+  FileLock *lock = DupLockFromFH(file);
+  bool named = lock && NameFromLock(lock, buffer, size);
+  UnLock(lock);
+  return named;
+}
+}  // namespace morphos

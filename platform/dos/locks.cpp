@@ -1,0 +1,253 @@
+// Locks, folders and their entries. Any task; a lock or information block is used by one task at a time.
+#include "platform/dos/dos_p.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/statvfs.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <ctime>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <new>
+#include <utility>
+#include <vector>
+
+inline namespace morphos {
+namespace dos {
+namespace {
+constexpr int64_t kFirstDay = 2922;  // 1978-01-01, in days since 1970-01-01
+
+using Identity = std::pair<dev_t, ino_t>;
+struct Holders {
+  std::mutex lock;
+  std::map<Identity, int> counts;  // guarded by lock. -1: one alone
+};
+Holders &holders = *new Holders;
+
+Identity IdentityOf(const struct ::stat &object) { return {object.st_dev, object.st_ino}; }
+
+// What AllocDosObject gives out: the entries of the folder that was examined last.
+struct Listing : FileInfoBlock {
+  std::vector<std::string> names;
+  size_t next = 0;
+  bool read = false;
+};
+
+bool ReadNames(const std::string &folder, Listing *listing) {
+  DIR *entries = opendir(folder.c_str());
+  if (!entries) return FailFromHost();
+  while (dirent *entry = readdir(entries))
+    if (strcmp(entry->d_name, ".") && strcmp(entry->d_name, "..")) listing->names.push_back(entry->d_name);
+  closedir(entries);
+  return listing->read = true;
+}
+
+DateStamp DateFrom(time_t seconds) {
+  tm local;
+  if (!localtime_r(&seconds, &local)) return {};
+  int64_t shown = timegm(&local), day = shown / 86400 - (shown % 86400 < 0);
+  int32_t second = shown - day * 86400;
+  return {int32_t(day - kFirstDay), second / 60, second % 60 * 50};
+}
+
+time_t SecondsFrom(const DateStamp &date) {
+  time_t shown = (date.days + kFirstDay) * 86400 + date.minute * 60 + date.tick / 50;
+  tm local;
+  gmtime_r(&shown, &local);
+  local.tm_isdst = -1;
+  return mktime(&local);
+}
+}  // namespace
+
+bool Hold(const struct ::stat &object, bool alone) {
+  std::lock_guard guard(holders.lock);
+  int &count = holders.counts[IdentityOf(object)];
+  if (count < 0 || (alone && count)) return false;
+  count = alone ? -1 : count + 1;
+  return true;
+}
+
+void LetGo(const struct ::stat &object) {
+  std::lock_guard guard(holders.lock);
+  auto found = holders.counts.find(IdentityOf(object));
+  if (found != holders.counts.end() && --found->second <= 0) holders.counts.erase(found);
+}
+
+bool IsHeld(const std::string &path) {
+  struct ::stat object;
+  if (lstat(path.c_str(), &object)) return false;
+  std::lock_guard guard(holders.lock);
+  return holders.counts.count(IdentityOf(object));
+}
+
+void Describe(const struct ::stat &object, const char *name, FileInfoBlock *info) {
+  info->entry_type = S_ISDIR(object.st_mode) ? 2 : -3;
+  info->protection = (object.st_mode & 0200 ? 0u : FIBF_WRITE | FIBF_DELETE) | (object.st_mode & 0400 ? 0u : FIBF_READ) |
+                     (object.st_mode & 0100 ? 0u : FIBF_EXECUTE);
+  info->size = S_ISDIR(object.st_mode) ? 0 : object.st_size;
+  info->date = DateFrom(object.st_mtime);
+  snprintf(info->name, sizeof info->name, "%s", name);
+}
+}  // namespace dos
+
+using namespace dos;
+
+FileLock *Lock(const char *name, int32_t mode) {
+  if (Fails("Lock", ERROR_OBJECT_NOT_FOUND)) return nullptr;
+  Place place = Find(name);
+  if (!place) return nullptr;
+  std::unique_ptr<char, void (*)(void *)> real(realpath(place.path.c_str(), nullptr), free);
+  auto lock = std::unique_ptr<FileLock>(new (std::nothrow) FileLock{});
+  if (!real) return FailFromHost(), nullptr;
+  if (!lock) return Fail(ERROR_NO_FREE_STORE), nullptr;
+  lock->place = {real.get(), place.assigned};
+  lock->alone = mode == ACCESS_WRITE;
+  if (::stat(real.get(), &lock->object)) return FailFromHost(), nullptr;
+  if (!Hold(lock->object, lock->alone)) return Fail(ERROR_OBJECT_IN_USE), nullptr;
+  return lock.release();
+}
+
+void UnLock(FileLock *lock) {
+  if (!lock) return;
+  LetGo(lock->object);
+  delete lock;
+}
+
+FileLock *DupLock(FileLock *lock) {
+  if (!lock || Fails("Lock", ERROR_OBJECT_NOT_FOUND)) return nullptr;
+  if (lock->alone) return Fail(ERROR_OBJECT_IN_USE), nullptr;
+  auto *copy = new (std::nothrow) FileLock(*lock);
+  if (!copy) return Fail(ERROR_NO_FREE_STORE), nullptr;
+  Hold(copy->object, false);
+  return copy;
+}
+
+int32_t SameLock(FileLock *a, FileLock *b) {
+  if (a == b) return 0;
+  if (!a || !b || a->object.st_dev != b->object.st_dev) return -1;
+  return a->object.st_ino == b->object.st_ino ? 0 : 1;
+}
+
+FileLock *ParentDir(FileLock *lock) {
+  if (!lock) return Lock("/..", ACCESS_READ);
+  const std::string &path = lock->place.path;
+  if (path == "/" || SystemName(path) == "RAM:") return Fail(0), nullptr;
+  FileLock *parent = Lock(path.substr(0, std::max<size_t>(path.rfind('/'), 1)).c_str(), ACCESS_READ);
+  if (parent) parent->place.assigned = lock->place.assigned;
+  return parent;
+}
+
+bool NameFromLock(FileLock *lock, char *buffer, int32_t size) {
+  char here[4096];
+  if (!lock && !getcwd(here, sizeof here)) return FailFromHost();
+  std::string name = SystemName(lock ? lock->place.path : here);
+  if (int64_t(name.size()) >= size) return Fail(ERROR_OBJECT_TOO_LARGE);
+  memcpy(buffer, name.c_str(), name.size() + 1);
+  return true;
+}
+
+void *AllocDosObject(uint32_t type, const void *) {
+  if (Fails("AllocDosObject", ERROR_NO_FREE_STORE)) return nullptr;
+  FileInfoBlock *info = type == DOS_FIB ? new (std::nothrow) Listing : nullptr;
+  if (!info) Fail(type == DOS_FIB ? ERROR_NO_FREE_STORE : ERROR_BAD_NUMBER);
+  return info;
+}
+
+void FreeDosObject(uint32_t, void *object) { delete static_cast<Listing *>(static_cast<FileInfoBlock *>(object)); }
+
+bool Examine64(FileLock *lock, FileInfoBlock *info, const void *) {
+  if (Fails("Examine", ERROR_OBJECT_NOT_FOUND)) return false;
+  struct ::stat object;
+  std::string path = lock ? lock->place.path : ".";
+  if (::stat(path.c_str(), &object)) return FailFromHost();
+  Describe(object, FilePart(path.c_str()), info);
+  auto *listing = static_cast<Listing *>(info);
+  listing->names.clear();
+  listing->next = 0;
+  listing->read = false;
+  return true;
+}
+bool Examine(FileLock *lock, FileInfoBlock *info) { return Examine64(lock, info); }
+
+bool ExNext64(FileLock *directory, FileInfoBlock *info, const void *) {
+  if (Fails("ExNext", ERROR_OBJECT_NOT_FOUND)) return false;
+  auto *listing = static_cast<Listing *>(info);
+  std::string folder = directory ? directory->place.path : ".";
+  if (!listing->read && !ReadNames(folder, listing)) return false;
+  while (listing->next < listing->names.size()) {
+    std::string name = listing->names[listing->next++], path = folder + "/" + name;
+    struct ::stat object;
+    // An entry that is gone meanwhile is passed over; a link that leads nowhere counts as a file.
+    if (::stat(path.c_str(), &object) && lstat(path.c_str(), &object)) continue;
+    Describe(object, name.c_str(), info);
+    return true;
+  }
+  return Fail(ERROR_NO_MORE_ENTRIES);
+}
+bool ExNext(FileLock *directory, FileInfoBlock *info) { return ExNext64(directory, info); }
+
+bool Info(FileLock *lock, InfoData *info) {
+  struct ::statvfs volume;
+  if (statvfs(lock ? lock->place.path.c_str() : ".", &volume)) return FailFromHost();
+  *info = {int64_t(volume.f_blocks), int64_t(volume.f_blocks - volume.f_bavail), int32_t(volume.f_frsize),
+           !(volume.f_flag & ST_RDONLY)};
+  return true;
+}
+
+FileLock *CreateDir(const char *name) {
+  if (Fails("CreateDir", ERROR_DISK_FULL)) return nullptr;
+  Place place = Find(name);
+  if (!place) return nullptr;
+  if (mkdir(place.path.c_str(), 0777)) return FailFromHost(), nullptr;
+  return Lock(name, ACCESS_READ);
+}
+
+bool DeleteFile(const char *name) {
+  if (Fails("DeleteFile", ERROR_DELETE_PROTECTED)) return false;
+  Place place = Find(name);
+  if (!place) return false;
+  if (IsHeld(place.path)) return Fail(ERROR_OBJECT_IN_USE);
+  return !::remove(place.path.c_str()) || FailFromHost();
+}
+
+bool Rename(const char *from, const char *to) {
+  if (Fails("Rename", ERROR_OBJECT_EXISTS)) return false;
+  Place source = Find(from), target = Find(to);
+  if (!source || !target) return false;
+  struct ::stat old, other;
+  bool taken = !lstat(target.path.c_str(), &other);
+  // A name may change its case where the host takes both for one.
+  if (taken && !lstat(source.path.c_str(), &old) && IdentityOf(old) != IdentityOf(other)) return Fail(ERROR_OBJECT_EXISTS);
+  return !::rename(source.path.c_str(), target.path.c_str()) || FailFromHost();
+}
+
+bool SetProtection(const char *name, uint32_t protection) {
+  Place place = Find(name);
+  struct ::stat object;
+  if (!place) return false;
+  if (::stat(place.path.c_str(), &object)) return FailFromHost();
+  mode_t mode = object.st_mode & 07777;
+  auto set = [&](uint32_t forbidden, mode_t owner, mode_t all) { mode = protection & forbidden ? mode & ~all : mode | owner; };
+  set(FIBF_WRITE, 0200, 0222), set(FIBF_READ, 0400, 0444), set(FIBF_EXECUTE, 0100, 0111);
+  return !chmod(place.path.c_str(), mode) || FailFromHost();
+}
+
+bool SetFileDate(const char *name, const DateStamp *date) {
+  Place place = Find(name);
+  if (!place) return false;
+  timespec times[2] = {{0, UTIME_OMIT}, {SecondsFrom(*date), date->tick % 50 * 20'000'000}};
+  return !utimensat(AT_FDCWD, place.path.c_str(), times, 0) || FailFromHost();
+}
+
+bool GetCurrentDirName(char *buffer, int32_t size) {
+  FileLock *here = CurrentDir(nullptr);
+  CurrentDir(here);
+  return NameFromLock(here, buffer, size);
+}
+}  // namespace morphos

@@ -1,0 +1,37 @@
+// The parts of a path, and the program's name. Any task.
+#include "platform/dos/dos_p.h"
+
+#include <cerrno>
+#include <cstring>
+
+inline namespace morphos {
+using namespace dos;
+
+char *FilePart(const char *path) {
+  const char *name = path + strlen(path);
+  while (name > path && name[-1] != '/' && name[-1] != ':') --name;
+  return const_cast<char *>(name);
+}
+
+char *PathPart(const char *path) {
+  char *name = FilePart(path);
+  return name > path && name[-1] == '/' && name - 1 > path ? name - 1 : name;
+}
+
+bool AddPart(char *path, const char *name, uint32_t size) {
+  // A name with an assign, or one of the host's own root, stands for itself.
+  size_t length = strchr(name, ':') || *name == '/' ? 0 : strlen(path), added = strlen(name);
+  bool separator = length && path[length - 1] != '/' && path[length - 1] != ':';
+  if (length + separator + added >= size) return Fail(ERROR_OBJECT_TOO_LARGE);
+  if (separator) path[length++] = '/';
+  memcpy(path + length, name, added + 1);
+  return true;
+}
+
+bool GetProgramName(char *buffer, int32_t size) {
+  size_t length = strlen(program_invocation_short_name);
+  if (int64_t(length) >= size) return Fail(ERROR_OBJECT_TOO_LARGE);
+  memcpy(buffer, program_invocation_short_name, length + 1);
+  return true;
+}
+}  // namespace morphos

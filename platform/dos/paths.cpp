@@ -1,0 +1,274 @@
+// Where paths lead: assigns, the volume RAM: and each task's own directories. Any task.
+#include "platform/dos/dos_p.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <pwd.h>
+#include <sys/file.h>
+#include <unistd.h>
+#include <dlfcn.h>
+#include <strings.h>
+
+#include <cerrno>
+#include <climits>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <map>
+#include <mutex>
+#include <set>
+#include <utility>
+
+
+extern char **environ;
+
+inline namespace morphos {
+namespace dos {
+namespace {
+namespace fs = std::filesystem;
+
+struct CaselessOrder {
+  bool operator()(const std::string &a, const std::string &b) const { return strcasecmp(a.c_str(), b.c_str()) < 0; }
+};
+
+struct Paths {
+  std::recursive_mutex lock;  // guards all of this
+  std::map<std::string, std::string, CaselessOrder> assigns;
+  std::string ram;     // the folder of RAM:, made when first asked for
+  int ram_handle = -1;  // locked while this process lives
+  pid_t owner = 0;
+  std::set<std::string> filled;  // folders of ENV: that have their variables
+};
+Paths &paths = *new Paths;  // libraries are closed while the program ends
+
+FileLock *Current() { return static_cast<FileLock *>(FindTask(nullptr)->current_directory); }
+
+std::string Getenv(const char *name) {
+  const char *value = getenv(name);
+  return value ? value : "";
+}
+
+// Folders of programs that were killed are still there, but nobody locks them.
+void RemoveAbandoned(const std::string &parent) {
+  std::error_code error;
+  for (auto &entry : fs::directory_iterator(parent, error)) {
+    if (entry.path().filename().string().rfind("morphos-", 0)) continue;
+    int handle = open(entry.path().c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+    struct ::stat folder;
+    if (handle < 0) continue;
+    if (!fstat(handle, &folder) && folder.st_uid == getuid() && !flock(handle, LOCK_EX | LOCK_NB))
+      fs::remove_all(entry.path(), error);
+    close(handle);
+  }
+}
+
+std::string RamFolder() {
+  std::lock_guard guard(paths.lock);
+  if (!paths.ram.empty()) return paths.ram;
+  std::string parent = Getenv("TMPDIR");
+  if (parent.empty()) parent = "/tmp";
+  RemoveAbandoned(parent);
+  for (int tries = 0; tries < 100; ++tries) {
+    std::string folder = parent + "/morphos-XXXXXX";
+    if (!mkdtemp(folder.data())) return "";
+    int handle = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    struct ::stat made;
+    // Another program may have taken the folder for an abandoned one before it was locked.
+    if (handle >= 0 && !flock(handle, LOCK_EX) && !lstat(folder.c_str(), &made)) {
+      paths.ram = folder, paths.ram_handle = handle, paths.owner = getpid();
+      mkdir((folder + "/ENV").c_str(), 0700);
+      mkdir((folder + "/T").c_str(), 0700);
+      return folder;
+    }
+    if (handle >= 0) close(handle);
+  }
+  return "";
+}
+
+__attribute__((destructor)) void RemoveRam() {
+  std::error_code error;
+  if (!paths.ram.empty() && paths.owner == getpid()) fs::remove_all(paths.ram, error);
+}
+
+// What outlives the program lies in the user's folder for settings.
+std::string SettingsFolder() {
+  std::string parent = Getenv("XDG_CONFIG_HOME");
+  if (parent.empty() || parent[0] != '/') {
+    std::string home = Getenv("HOME");
+    if (home.empty()) {
+      passwd *user = getpwuid(getuid());
+      home = user && user->pw_dir ? user->pw_dir : "/tmp";
+    }
+    parent = home + "/.config";
+  }
+  std::error_code error;
+  fs::create_directories(parent + "/morphos", error);
+  return parent + "/morphos";
+}
+
+std::string SystemFolder() {
+  Dl_info self;
+  if (!dladdr(reinterpret_cast<void *>(&IoErr), &self)) return "";
+  std::string path = self.dli_fname;
+  return path.find('/') == std::string::npos ? "." : path.substr(0, path.rfind('/'));
+}
+
+// The folder that an assign stands for, or "" if there is no such assign.
+std::string Assigned(const std::string &name) {
+  std::lock_guard guard(paths.lock);
+  auto found = paths.assigns.find(name);
+  if (found != paths.assigns.end()) return found->second;
+  auto is = [&](const char *other) { return !strcasecmp(name.c_str(), other); };
+  if (is("PROGDIR")) return GetProgramDir() ? GetProgramDir()->place.path : ProgramFolder();
+  if (is("RAM")) return RamFolder();
+  if (is("ENV") || is("T")) {
+    std::string ram = RamFolder();
+    return ram.empty() ? ram : ram + (is("T") ? "/T" : "/ENV");
+  }
+  if (is("ENVARC")) return SettingsFolder();
+  if (is("SYS")) return SystemFolder();
+  if (is("LIBS")) return Getenv("LIBS").empty() ? SystemFolder() + "/LIBS" : Getenv("LIBS");
+  return "";
+}
+
+// ENV: starts as a copy of ENVARC:, a folder at a time, when a path first leads there. Variables of the host's
+// environment that begin with "VYR_" appear in ENV:VYR3 and its folders, where the library looks for settings: so
+// "VYR_NAME=value program" sets one for a single run.
+void FillVariables(const std::string &folder) {
+  std::lock_guard guard(paths.lock);
+  std::string env = paths.ram + "/ENV", below;
+  if (paths.ram.empty() || folder.compare(0, env.size(), env)) return;
+  below = folder.substr(env.size());
+  if (!below.empty() && below[0] != '/') return;
+  std::error_code error;
+  if (!fs::is_directory(folder, error) || !paths.filled.insert(folder).second) return;
+  for (auto &entry : fs::directory_iterator(Assigned("ENVARC") + below, error)) {
+    std::error_code ignored;
+    fs::path copy = folder + "/" + entry.path().filename().string();
+    if (entry.is_directory(ignored)) {
+      fs::create_directories(copy, ignored);
+    } else if (entry.is_regular_file(ignored) && entry.file_size(ignored) <= 4 << 20) {  // settings, no treasures
+      fs::copy_file(entry.path(), copy, fs::copy_options::skip_existing, ignored);
+    }
+  }
+  if (below.empty()) fs::create_directories(env + "/VYR3", error);
+  if (strcasecmp((below + "/").substr(0, 6).c_str(), "/VYR3/")) return;
+  for (char **variable = environ; variable && *variable; ++variable) {
+    const char *equals = strchr(*variable, '=');
+    if (strncmp(*variable, "VYR_", 4) || !equals) continue;
+    std::string name(*variable, equals - *variable);
+    if (name.find('/') != std::string::npos) continue;
+    if (FILE *file = fopen((folder + "/" + name).c_str(), "w")) {
+      fputs(equals + 1, file);
+      fclose(file);
+    }
+  }
+}
+
+bool Exists(const std::string &path) {
+  struct ::stat object;
+  return !lstat(path.c_str(), &object);
+}
+
+// The entry of this name in whatever case, the exact one first; the name itself if there is none.
+std::string Match(const std::string &folder, const std::string &name) {
+  if (Exists(folder + "/" + name)) return name;
+  std::string found = name;
+  if (DIR *entries = opendir(folder.c_str())) {
+    while (dirent *entry = readdir(entries))
+      if (!strcasecmp(entry->d_name, name.c_str())) {
+        found = entry->d_name;
+        break;
+      }
+    closedir(entries);
+  }
+  return found;
+}
+
+Place Nowhere(int32_t error) {
+  Fail(error);
+  return {};
+}
+
+// Follows the rest of a path, part by part. After an assign, an empty part leads to the parent.
+Place Follow(std::string path, const std::string &rest, bool afterAssign) {
+  FillVariables(path);
+  for (size_t start = 0, end; start < rest.size(); start = end + 1) {
+    end = std::min(rest.find('/', start), rest.size());
+    if (end > start) {
+      path += "/" + Match(path, rest.substr(start, end - start));
+      FillVariables(path);
+    } else if (afterAssign) {
+      if (path == paths.ram) return Nowhere(ERROR_OBJECT_NOT_FOUND);  // a volume has no parent
+      path = path.substr(0, std::max<size_t>(path.rfind('/'), 1));
+    }
+  }
+  return {path, true};
+}
+}  // namespace
+
+std::string ProgramFolder() {
+  char path[PATH_MAX];
+  ssize_t length = readlink("/proc/self/exe", path, sizeof path);
+  std::string program(path, length > 0 ? length : 0);
+  return program.rfind('/') == std::string::npos ? "." : program.substr(0, std::max<size_t>(program.rfind('/'), 1));
+}
+
+Place Find(const char *name) {
+  if (!name) return Nowhere(ERROR_INVALID_COMPONENT_NAME);
+  std::string path = name;
+  if (path[0] == '/') return {path, false};
+  FileLock *current = Current();
+  if (path.empty()) return current ? current->place : Place{".", false};
+  std::string here = current ? current->place.path + "/" + path : path;
+  size_t colon = path.find(':');
+  if (colon < path.find('/')) {
+    std::string root = Assigned(path.substr(0, colon));
+    if (!root.empty()) return Follow(root, path.substr(colon + 1), true);
+    if (!Exists(here)) return Nowhere(ERROR_DEVICE_NOT_MOUNTED);
+  }
+  if (!current || !current->place.assigned) return {here, false};
+  return Follow(current->place.path, path, false);
+}
+
+std::string SystemName(const std::string &host) {
+  std::lock_guard guard(paths.lock);
+  size_t length = paths.ram.size();
+  if (!length || host.compare(0, length, paths.ram) || (host.size() > length && host[length] != '/')) return host;
+  return "RAM:" + (host.size() > length ? host.substr(length + 1) : "");
+}
+}  // namespace dos
+
+using namespace dos;
+
+FileLock *CurrentDir(FileLock *lock) {
+  return static_cast<FileLock *>(std::exchange(FindTask(nullptr)->current_directory, lock));
+}
+FileLock *SetProgramDir(FileLock *lock) {
+  return static_cast<FileLock *>(std::exchange(FindTask(nullptr)->program_directory, lock));
+}
+FileLock *GetProgramDir() { return static_cast<FileLock *>(FindTask(nullptr)->program_directory); }
+
+bool AssignLock(const char *name, FileLock *lock) {
+  if (lock && !S_ISDIR(lock->object.st_mode)) return Fail(ERROR_OBJECT_WRONG_TYPE);
+  SetAssign(name, lock ? lock->place.path.c_str() : nullptr);
+  UnLock(lock);
+  return true;
+}
+
+void SetAssign(const char *name, const char *folder) {
+  std::lock_guard guard(paths.lock);
+  if (folder) {
+    paths.assigns[name] = fs::absolute(folder).string();
+  } else {
+    paths.assigns.erase(name);
+  }
+  if (strcasecmp(name, "ENVARC") || paths.ram.empty()) return;
+  std::error_code error;  // other settings: ENV: starts anew
+  fs::remove_all(paths.ram + "/ENV", error);
+  fs::create_directories(paths.ram + "/ENV", error);
+  paths.filled.clear();
+}
+
+std::string HostPath(const char *path) { return Find(path).path; }
+}  // namespace morphos

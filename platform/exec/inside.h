@@ -1,0 +1,57 @@
+// What the parts of the platform layer share: sleeping on a word, small locks, failures on demand. Any thread.
+#pragma once
+#include <atomic>
+#include <cstdint>
+
+#include <proto/exec.h>
+
+inline namespace morphos {
+
+// Sleeps while the word has this value; may return early. timeout in nanoseconds, below 0 without limit.
+void SleepOn(std::atomic<uint32_t> *word, uint32_t value, int64_t timeout = -1);
+void WakeSleepers(std::atomic<uint32_t> *word, int most = 1);
+
+inline void Pause() {
+#if defined __x86_64__ || defined __i386__
+  __builtin_ia32_pause();
+#elif defined __powerpc__
+  asm volatile("or 27,27,27" ::: "memory");
+#endif
+}
+
+// A lock in one word for a few instructions: 0 free, 1 held, 2 held and others sleep. Not recursive.
+class ShortLock {
+ public:
+  explicit ShortLock(std::atomic<uint32_t> &word) : word_(word) {
+    uint32_t free = 0;
+    if (!word_.compare_exchange_strong(free, 1, std::memory_order_acquire)) Contend();
+  }
+  ~ShortLock() {
+    if (word_.exchange(0, std::memory_order_release) == 2) WakeSleepers(&word_);
+  }
+  ShortLock(const ShortLock &) = delete;
+
+ private:
+  void Contend();
+  std::atomic<uint32_t> &word_;
+};
+
+// While a task waits, others may open and close libraries even if it holds Forbid.
+class LetOthersIn {
+ public:
+  LetOthersIn();
+  ~LetOthersIn();
+
+ private:
+  int times_;
+};
+
+// True when a test wants this call to fail.
+extern std::atomic<int> failures_wanted;
+bool TakeFailure(const char *function);
+inline bool Fails(const char *function) {
+  return failures_wanted.load(std::memory_order_relaxed) && TakeFailure(function);
+}
+bool IsMissing(const char *name);
+
+}  // namespace morphos

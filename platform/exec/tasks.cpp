@@ -1,0 +1,217 @@
+// Tasks, their signals, and how they sleep. Any thread.
+#include <control_exec.h>
+
+#include "platform/exec/inside.h"
+
+#include <errno.h>
+#include <linux/futex.h>
+#include <sched.h>
+#include <sys/syscall.h>
+#include <time.h>
+#include <unistd.h>
+
+#include <mutex>
+
+#if defined __SANITIZE_ADDRESS__
+#include <sanitizer/common_interface_defs.h>
+#endif
+
+inline namespace morphos {
+
+void SleepOn(std::atomic<uint32_t> *word, uint32_t value, int64_t timeout) {
+  timespec limit = {time_t(timeout / 1000000000), long(timeout % 1000000000)};
+  syscall(SYS_futex, word, FUTEX_WAIT_PRIVATE, value, timeout < 0 ? nullptr : &limit, nullptr, 0);
+}
+
+void WakeSleepers(std::atomic<uint32_t> *word, int most) {
+  syscall(SYS_futex, word, FUTEX_WAKE_PRIVATE, most, nullptr, nullptr, 0);
+}
+
+void ShortLock::Contend() {
+  for (int tries = 0; tries < 100; ++tries) {
+    Pause();
+    uint32_t free = 0;
+    if (!word_.load(std::memory_order_relaxed) && word_.compare_exchange_weak(free, 1, std::memory_order_acquire)) return;
+  }
+  while (word_.exchange(2, std::memory_order_acquire)) SleepOn(&word_, 2);
+}
+
+// Forbid. Never destroyed: libraries are closed while the program ends.
+static auto &arbitration = *new std::recursive_mutex;
+static constinit thread_local int held = 0;
+
+void Forbid() { arbitration.lock(), ++held; }
+void Permit() { --held, arbitration.unlock(); }
+
+LetOthersIn::LetOthersIn() : times_(held) {
+  for (int i = 0; i < times_; ++i) Permit();
+}
+LetOthersIn::~LetOthersIn() {
+  for (int i = 0; i < times_; ++i) Forbid();
+}
+
+struct TaskRecord : Task {
+  TaskRecord *older;
+};
+static constinit std::atomic<TaskRecord *> all_tasks = nullptr;  // keeps the records of ended tasks
+static constinit thread_local Task *self __attribute__((tls_model("initial-exec"))) = nullptr;
+
+static Task *BecomeTask() {
+  auto *task = new TaskRecord;
+  if (getpid() == syscall(SYS_gettid)) {
+    task->name = program_invocation_short_name;
+    task->command_line = program_invocation_name;
+  }
+  task->older = all_tasks.load();
+  while (!all_tasks.compare_exchange_weak(task->older, task)) {}
+  return self = task;
+}
+
+Task *FindTask(const char *) { return self ? self : BecomeTask(); }
+
+int8_t SetTaskPri(Task *task, int priority) {
+  int8_t former = task->priority;
+  task->priority = int8_t(priority);
+  return former;
+}
+
+int AllocSignal(int bit) {
+  Task *task = FindTask(nullptr);
+  if (Fails("AllocSignal")) return -1;
+  if (bit < 0) {
+    if (!~task->allocated) return -1;
+    bit = 31 - __builtin_clz(~task->allocated);
+  }
+  uint32_t mask = 1u << bit;
+  if (task->allocated & mask) return -1;
+  task->allocated |= mask;
+  task->received &= ~mask;
+  return bit;
+}
+
+void FreeSignal(int bit) {
+  if (bit >= 0) FindTask(nullptr)->allocated &= ~(1u << bit);
+}
+
+uint32_t SetSignal(uint32_t signals, uint32_t mask) {
+  auto &received = FindTask(nullptr)->received;
+  uint32_t former = received.load();
+  if (!mask) return former;
+  while (!received.compare_exchange_weak(former, (former & ~mask) | (signals & mask))) {}
+  return former;
+}
+
+void Signal(Task *task, uint32_t mask) {
+  task->received.fetch_or(mask);
+  if (task->sleeping.load() & mask) WakeSleepers(&task->received);
+}
+
+static std::atomic<void (*)(void *)> forever_handler;
+static std::atomic<void *> forever_data;
+
+void OnWaitForever(void (*handler)(void *data), void *data) {
+  forever_data = data;
+  forever_handler = handler;
+}
+
+uint32_t Wait(uint32_t mask) {
+  Task *task = FindTask(nullptr);
+  if (!mask)
+    if (auto *handler = forever_handler.load()) handler(forever_data);
+  for (;;) {
+    if (uint32_t came = task->received.load() & mask) {
+      task->received.fetch_and(~came);
+      return came;
+    }
+    LetOthersIn others;
+    task->sleeping = mask;
+    uint32_t seen = task->received.load();
+    if (!(seen & mask)) SleepOn(&task->received, seen);
+    task->sleeping = 0;
+  }
+}
+
+// Calls function(data) with the stack pointer at top. The frame pointer (on PowerPC the back chain) leads from there to
+// the caller's stack, so debuggers see through it.
+extern "C" void morphos_call_on_stack(void *data, void *top, void (*function)(void *));
+#if defined __x86_64__
+asm(R"(
+  .text
+  .type morphos_call_on_stack, @function
+morphos_call_on_stack:
+  .cfi_startproc
+  push %rbp
+  .cfi_def_cfa_offset 16
+  .cfi_offset %rbp, -16
+  mov %rsp, %rbp
+  .cfi_def_cfa_register %rbp
+  mov %rsi, %rsp
+  call *%rdx
+  leave
+  .cfi_def_cfa %rsp, 8
+  ret
+  .cfi_endproc
+  .size morphos_call_on_stack, .-morphos_call_on_stack
+)");
+#elif defined __powerpc__ && !defined __powerpc64__
+asm(R"(
+  .text
+  .type morphos_call_on_stack, @function
+morphos_call_on_stack:
+  mflr 0
+  stw 0, 4(1)
+  stw 1, -16(4)
+  addi 1, 4, -16
+  mtctr 5
+  bctrl
+  lwz 1, 0(1)
+  lwz 0, 4(1)
+  mtlr 0
+  blr
+  .size morphos_call_on_stack, .-morphos_call_on_stack
+)");
+#else
+#error "Say here how to call a function on another stack."
+#endif
+
+namespace {
+struct StackCall {
+  StackFunction function;
+  const uintptr_t *words;
+  uintptr_t result;
+#if defined __SANITIZE_ADDRESS__
+  const void *former_stack;
+  size_t former_size;
+#endif
+
+  static void Run(void *data) {
+    auto *call = static_cast<StackCall *>(data);
+    const uintptr_t *w = call->words;
+#if defined __SANITIZE_ADDRESS__
+    __sanitizer_finish_switch_fiber(nullptr, &call->former_stack, &call->former_size);
+#endif
+    call->result = call->function(w[0], w[1], w[2], w[3], w[4], w[5], w[6], w[7]);
+#if defined __SANITIZE_ADDRESS__
+    __sanitizer_start_switch_fiber(nullptr, call->former_stack, call->former_size);
+#endif
+  }
+};
+}  // namespace
+
+uintptr_t NewPPCStackSwap(StackSwap *stack, StackFunction function, StackArguments *arguments) {
+  StackCall call = {};
+  call.function = function;
+  call.words = arguments->words;
+  void *top = reinterpret_cast<void *>(reinterpret_cast<uintptr_t>(stack->pointer) & ~uintptr_t{15});
+#if defined __SANITIZE_ADDRESS__
+  void *fake_stack;
+  __sanitizer_start_switch_fiber(&fake_stack, stack->lower,
+                                 static_cast<char *>(stack->upper) - static_cast<char *>(stack->lower));
+#endif
+  morphos_call_on_stack(&call, top, StackCall::Run);
+#if defined __SANITIZE_ADDRESS__
+  __sanitizer_finish_switch_fiber(fake_stack, nullptr, nullptr);
+#endif
+  return call.result;
+}
+}  // namespace morphos

@@ -1,0 +1,111 @@
+// threadpool.library: tasks that work, and wait for more. An item never waits for another one: when all tasks are busy,
+// a new one begins. Any thread.
+#include <proto/threadpool.h>
+
+#include <pthread.h>
+
+#include <algorithm>
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+#include <string>
+#include <unordered_set>
+#include <vector>
+
+#include "platform/exec/inside.h"
+
+inline namespace morphos {
+
+struct ThreadPool {
+  struct Item {
+    int32_t number;
+    void (*function)(void *);
+    void *argument;
+  };
+
+  const std::string name;
+  const size_t stack_size;
+  void (*const enter)(void *);
+  void *const data;
+
+  std::mutex lock;  // guards all that follows
+  std::condition_variable work, ended;
+  std::deque<Item> queue;
+  std::unordered_set<int32_t> unfinished;
+  std::vector<pthread_t> tasks;
+  size_t idle = 0;
+  int32_t last_number = 0;
+  bool closing = false;
+
+  ThreadPool(size_t stack_size, const char *name, void (*enter)(void *), void *data)
+      : name(name), stack_size(std::max(stack_size, size_t{1} << 20)), enter(enter), data(data) {}
+
+  bool AddTask() {
+    pthread_attr_t attributes;
+    pthread_attr_init(&attributes);
+    pthread_attr_setstacksize(&attributes, stack_size);
+    pthread_t thread;
+    bool started = !pthread_create(&thread, &attributes, [](void *pool) -> void * {
+      static_cast<ThreadPool *>(pool)->Work();
+      return nullptr;
+    }, this);
+    pthread_attr_destroy(&attributes);
+    if (started) tasks.push_back(thread);
+    return started;
+  }
+
+  void Work() {
+    FindTask(nullptr)->name = name.c_str();
+    if (enter) enter(data);
+    std::unique_lock held(lock);
+    for (;;) {
+      ++idle;
+      work.wait(held, [this] { return closing || !queue.empty(); });
+      --idle;
+      if (queue.empty()) break;
+      Item item = queue.front();
+      queue.pop_front();
+      held.unlock();
+      item.function(item.argument);
+      held.lock();
+      unfinished.erase(item.number);
+      ended.notify_all();
+    }
+    FindTask(nullptr)->name = "";
+  }
+};
+
+ThreadPool *CreateThreadPool(size_t stack_size, const char *name, void (*enter)(void *), void *data) {
+  if (Fails("CreateThreadPool")) return nullptr;
+  return new ThreadPool(stack_size, name, enter, data);
+}
+
+void DeleteThreadPool(ThreadPool *pool) {
+  if (!pool) return;
+  LetOthersIn others;
+  {
+    std::lock_guard held(pool->lock);
+    pool->closing = true;
+  }
+  pool->work.notify_all();
+  for (pthread_t thread : pool->tasks) pthread_join(thread, nullptr);
+  delete pool;
+}
+
+int32_t QueueWorkItem(ThreadPool *pool, void (*function)(void *), void *argument) {
+  if (Fails("QueueWorkItem")) return -1;
+  std::lock_guard held(pool->lock);
+  if (pool->idle <= pool->queue.size() && !pool->AddTask()) return -1;
+  int32_t number = pool->last_number = (pool->last_number + 1) & 0x7FFFFFFF;
+  pool->queue.push_back({number, function, argument});
+  pool->unfinished.insert(number);
+  pool->work.notify_one();
+  return number;
+}
+
+void WaitWorkItem(ThreadPool *pool, int32_t item) {
+  LetOthersIn others;
+  std::unique_lock held(pool->lock);
+  pool->ended.wait(held, [&] { return !pool->unfinished.count(item); });
+}
+}  // namespace morphos

@@ -1,0 +1,148 @@
+// timer.device: one thread keeps the requests in a heap, the earliest first. Any thread.
+#include <proto/timer.h>
+
+#include <time.h>
+
+#include <thread>
+#include <vector>
+
+#include "platform/exec/inside.h"
+
+inline namespace morphos {
+
+constexpr uint64_t kSecond = 1000000000;
+
+static uint64_t Now() {
+  timespec now;
+  clock_gettime(CLOCK_MONOTONIC, &now);
+  return now.tv_sec * kSecond + now.tv_nsec;
+}
+
+uint32_t ReadCPUClock(uint64_t *count) {
+  *count = Now();
+  return kSecond;
+}
+
+namespace {
+class TimerDevice : public Device {
+ public:
+  TimerDevice() : Device("timer.device") {}
+
+  int8_t Open(IORequest *request, uint32_t, uint32_t) override {
+    request->unit = this;
+    return 0;
+  }
+
+  void Begin(IORequest *base) override {
+    auto *request = static_cast<TimeRequest *>(base);
+    if (request->command != TR_ADDREQUEST) return FinishIO(request, IOERR_NOCMD);
+    uint64_t length = request->seconds * kSecond + request->microseconds * uint64_t{1000};
+    request->due = Now() + length;
+    if (request->flags & IOF_QUICK) {
+      SleepUntil(request->due);
+      FinishIO(request);
+    } else if (!length) {
+      FinishIO(request);
+    } else {
+      Add(request);
+    }
+  }
+
+  void Abort(IORequest *base) override {
+    auto *request = static_cast<TimeRequest *>(base);
+    {
+      ShortLock lock(guard_);
+      if (!request->place) return;  // it is coming back just now
+      TakeOut(request->place);
+    }
+    FinishIO(request, IOERR_ABORTED);
+  }
+
+ private:
+  // Who waits for nothing else sleeps by itself.
+  static void SleepUntil(uint64_t due) {
+    LetOthersIn others;
+    timespec until = {time_t(due / kSecond), long(due % kSecond)};
+    while (clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &until, nullptr)) {}
+  }
+
+  void Add(TimeRequest *request) {
+    bool earlier;
+    {
+      ShortLock lock(guard_);
+      if (!started_) {
+        started_ = true;
+        heap_.push_back(nullptr);  // places begin at 1
+        std::thread([this] { Run(); }).detach();
+      }
+      request->order = ++order_;
+      heap_.push_back(request);
+      Rise(heap_.size() - 1);
+      earlier = request->due < wakes_at_;
+      if (earlier) ++changes_;
+    }
+    if (earlier) WakeSleepers(&changes_);
+  }
+
+  void Run() {
+    for (;;) {
+      TimeRequest *finished = nullptr;
+      uint32_t seen;
+      int64_t pause = -1;
+      {
+        ShortLock lock(guard_);
+        uint64_t now = Now();
+        if (heap_.size() > 1 && heap_[1]->due <= now) {
+          finished = heap_[1];
+          TakeOut(1);
+        }
+        wakes_at_ = finished ? 0 : heap_.size() > 1 ? heap_[1]->due : ~uint64_t{0};
+        if (wakes_at_ != ~uint64_t{0}) pause = wakes_at_ - now;
+        seen = changes_;
+      }
+      if (finished) FinishIO(finished);
+      else SleepOn(&changes_, seen, pause);
+    }
+  }
+
+  static bool Before(const TimeRequest *a, const TimeRequest *b) {
+    return a->due != b->due ? a->due < b->due : a->order < b->order;
+  }
+  void Put(TimeRequest *request, size_t place) {
+    heap_[place] = request;
+    request->place = place;
+  }
+  void Rise(size_t place) {
+    TimeRequest *request = heap_[place];
+    for (; place > 1 && Before(request, heap_[place / 2]); place /= 2) Put(heap_[place / 2], place);
+    Put(request, place);
+  }
+  void Sink(size_t place) {
+    TimeRequest *request = heap_[place];
+    for (size_t child; (child = place * 2) < heap_.size(); place = child) {
+      if (child + 1 < heap_.size() && Before(heap_[child + 1], heap_[child])) ++child;
+      if (!Before(heap_[child], request)) break;
+      Put(heap_[child], place);
+    }
+    Put(request, place);
+  }
+  void TakeOut(size_t place) {
+    heap_[place]->place = 0;
+    TimeRequest *last = heap_.back();
+    heap_.pop_back();
+    if (place == heap_.size()) return;
+    Put(last, place);
+    Rise(place);
+    Sink(last->place);
+  }
+
+  std::atomic<uint32_t> guard_ = 0;      // of all that follow
+  std::vector<TimeRequest *> &heap_ = *new std::vector<TimeRequest *>;
+  uint64_t order_ = 0, wakes_at_ = 0;
+  bool started_ = false;
+  std::atomic<uint32_t> changes_ = 0;
+};
+}  // namespace
+
+static TimerDevice &timer = *new TimerDevice;  // never destroyed: its thread runs to the end
+}  // namespace morphos

@@ -1,0 +1,47 @@
+// Start, end, and what the library says of itself.
+#include <gtest/gtest.h>
+#include <vyr3/vyr3.h>
+
+#include <thread>
+
+TEST(Init, AFailureStartsNothingAndKeepsItsMessage) {
+  EXPECT_FALSE(VYR_Init(VYR_INIT_CAMERA));
+  EXPECT_STREQ(VYR_GetError(), "VYR not built with camera support");
+  EXPECT_EQ(VYR_WasInit(0), 0u);
+  VYR_SetError("old");
+  EXPECT_TRUE(VYR_Init(0));
+  EXPECT_STREQ(VYR_GetError(), "");
+  VYR_Quit();
+}
+
+TEST(Init, KnowsTheMainThread) {
+  EXPECT_TRUE(VYR_IsMainThread());
+  std::thread([] { EXPECT_FALSE(VYR_IsMainThread()); }).join();
+}
+
+TEST(Init, EverythingStartsAgainAfterAQuit) {
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_TRUE(VYR_Init(0));
+    EXPECT_TRUE(VYR_SetHint("X", "1"));
+    EXPECT_TRUE(VYR_GetGlobalProperties());
+    VYR_LogTrace(VYR_LOG_CATEGORY_APP, "not shown");
+    VYR_Quit();
+    VYR_Quit();
+    EXPECT_FALSE(VYR_GetHint("X"));
+  }
+}
+
+TEST(Init, KnowsTheApplication) {
+  EXPECT_STREQ(VYR_GetAppMetadataProperty(VYR_PROP_APP_METADATA_NAME), "VYR Application");
+  EXPECT_STREQ(VYR_GetAppMetadataProperty(VYR_PROP_APP_METADATA_TYPE), "application");
+  EXPECT_FALSE(VYR_GetAppMetadataProperty(VYR_PROP_APP_METADATA_CREATOR));
+  EXPECT_TRUE(VYR_SetAppMetadata("Name", "1.0", "org.name"));
+  EXPECT_STREQ(VYR_GetAppMetadataProperty(VYR_PROP_APP_METADATA_NAME), "Name");
+  VYR_SetHint("VYR_APP_ID", "hinted");
+  EXPECT_STREQ(VYR_GetAppMetadataProperty(VYR_PROP_APP_METADATA_IDENTIFIER), "hinted");
+  EXPECT_FALSE(VYR_SetAppMetadataProperty("VYR.app.metadata.other", "x"));
+  EXPECT_STREQ(VYR_GetError(), "Parameter 'name' is invalid");
+  EXPECT_EQ(VYR_GetVersion(), 3004022);
+  EXPECT_STREQ(VYR_GetPlatform(), "MorphOS");
+  VYR_Quit();
+}

@@ -1,0 +1,96 @@
+// The log.
+#include <control.h>
+#include <gtest/gtest.h>
+#include <vyr3/vyr3.h>
+
+#include <string>
+#include <thread>
+#include <vector>
+
+struct Log : testing::Test {
+  void SetUp() override { VYR_SetLogOutputFunction(Note, &lines); }
+  void TearDown() override {
+    VYR_SetLogOutputFunction(VYR_GetDefaultLogOutputFunction(), nullptr);
+    VYR_Quit();
+  }
+  static void Note(void *userdata, int, VYR_LogPriority, const char *message) {
+    static_cast<std::vector<std::string> *>(userdata)->push_back(message);
+  }
+  std::vector<std::string> lines;
+};
+
+TEST_F(Log, ReadsPrioritiesFromTheHint) {
+  // APP, ERROR, ASSERT, SYSTEM, AUDIO, VIDEO, RENDER, INPUT, TEST, GPU, 10, 18, 19, 25
+  const int categories[] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 18, 19, 25};
+  const struct {
+    const char *hint, *debug, *expected;
+  } cases[] = {
+      {nullptr, nullptr, "46566666266666"},
+      {"", nullptr, "46566666266666"},
+      {"nonsense", nullptr, "46566666266666"},
+      {nullptr, "1", "33533333233366"},
+      {"app=trace,*=warn", nullptr, "15555555555555"},
+      {"*=warn,app=trace", nullptr, "15555555555555"},
+      {"2", nullptr, "22222222222222"},
+      {"Quiet", nullptr, "88888888888888"},
+      {"render=0,what=1,=1,gpu=,test", nullptr, "46566686266666"},
+      {"vid=info,25=1,*=error", nullptr, "66666466666661"},
+  };
+  for (const auto &known : cases) {
+    SCOPED_TRACE(known.hint ? known.hint : "no hint");
+    if (known.debug) VYR_SetEnvironmentVariable(VYR_GetEnvironment(), "DEBUG_INVOCATION", known.debug, true);
+    VYR_SetHint("VYR_LOGGING", known.hint);
+    VYR_ResetLogPriorities();
+    std::string found;
+    for (int category : categories) found += std::to_string(VYR_GetLogPriority(category));
+    EXPECT_EQ(found, known.expected);
+    VYR_UnsetEnvironmentVariable(VYR_GetEnvironment(), "DEBUG_INVOCATION");
+  }
+}
+
+TEST_F(Log, PassesWholeMessagesOfSufficientPriority) {
+  std::string text(300, 'x');
+  VYR_Log("%s\r\n", text.c_str());
+  VYR_LogDebug(VYR_LOG_CATEGORY_APP, "not this");
+  VYR_LogError(25, "custom\n\n");
+  VYR_SetLogPriority(25, VYR_LOG_PRIORITY_QUIET);
+  VYR_LogCritical(25, "silenced");
+  VYR_SetLogPriorities(VYR_LOG_PRIORITY_TRACE);
+  VYR_LogTrace(25, "%s", "");
+  EXPECT_EQ(lines, (std::vector<std::string>{text, "custom\n", ""}));
+}
+
+TEST_F(Log, WritesPrefixesToTheDebugOutput) {
+  lines.clear();
+  OnDebugOutput([](void *data, const char *line) { Note(data, 0, VYR_LOG_PRIORITY_INFO, line); }, &lines);
+  VYR_SetLogOutputFunction(VYR_GetDefaultLogOutputFunction(), nullptr);
+  VYR_Log("info");
+  VYR_LogWarn(VYR_LOG_CATEGORY_APP, "warn");
+  VYR_LogCritical(VYR_LOG_CATEGORY_APP, "critical");
+  EXPECT_TRUE(VYR_SetLogPriorityPrefix(VYR_LOG_PRIORITY_ERROR, nullptr));
+  EXPECT_TRUE(VYR_SetLogPriorityPrefix(VYR_LOG_PRIORITY_INFO, "> "));
+  EXPECT_FALSE(VYR_SetLogPriorityPrefix(VYR_LOG_PRIORITY_QUIET, "x"));
+  VYR_LogError(VYR_LOG_CATEGORY_APP, "error");
+  VYR_Log("info");
+  OnDebugOutput(nullptr, nullptr);
+  std::string all;
+  for (const std::string &line : lines) all += line + "|";
+  std::erase(all, '\n');
+  EXPECT_EQ(all, "info|WARNING: warn|ERROR: critical|error|> info|");
+}
+
+// The hint's callback and a reset take the same two locks.
+TEST_F(Log, ManyThreadsMayLogAndChangePriorities) {
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([i] {
+      for (int n = 0; n < 200; ++n) {
+        VYR_LogError(VYR_LOG_CATEGORY_APP, "%d", i);
+        i & 1 ? VYR_ResetLogPriorities() : void(VYR_SetHint("VYR_LOGGING", n & 1 ? "app=info" : "app=warn,30=info"));
+      }
+      VYR_CleanupTLS();
+    });
+  }
+  for (std::thread &thread : threads) thread.join();
+  EXPECT_EQ(lines.size(), 800u);
+}

@@ -1,0 +1,149 @@
+// exec: signals, messages, semaphores, tasks, stacks.
+#include <gtest/gtest.h>
+#include <proto/exec.h>
+
+#include <chrono>
+#include <string>
+#include <thread>
+#include <vector>
+
+using namespace std::chrono_literals;
+
+TEST(Signals, LatchAndAreTakenByTheirMask) {
+  int a = AllocSignal(-1), b = AllocSignal(-1);
+  ASSERT_GE(a, 0);
+  ASSERT_GE(b, 0);
+  ASSERT_NE(a, b);
+  Task *self = FindTask(nullptr);
+  std::thread([=] { Signal(self, 1u << a | 1u << b); }).join();
+  EXPECT_EQ(Wait(1u << a), 1u << a);
+  EXPECT_EQ(SetSignal(0, 0) & (1u << a | 1u << b), 1u << b);
+  EXPECT_EQ(Wait(1u << b), 1u << b);
+
+  std::thread late([=] { std::this_thread::sleep_for(5ms), Signal(self, 1u << b); });
+  EXPECT_EQ(Wait(1u << a | 1u << b), 1u << b);
+  late.join();
+  FreeSignal(a);
+  FreeSignal(b);
+}
+
+TEST(Messages, ComeInOrderAndGoBackToTheirSender) {
+  MsgPort *replies = CreateMsgPort();
+  Message messages[3];
+  std::atomic<MsgPort *> address = nullptr;
+  std::thread receiver([&] {
+    MsgPort port;  // on the stack, gone as soon as the last message is answered
+    port.signal = AllocSignal(-1);
+    port.task = FindTask(nullptr);
+    address = &port;
+    for (Message &expected : messages) {
+      EXPECT_EQ(WaitPort(&port), &expected);
+      EXPECT_EQ(WaitPort(&port), &expected);  // it stays until it is taken
+      EXPECT_EQ(GetMsg(&port), &expected);
+      EXPECT_EQ(expected.type, NT_MESSAGE);
+      ReplyMsg(&expected);
+    }
+  });
+  while (!address) std::this_thread::yield();
+  for (Message &message : messages) {
+    message.reply_port = replies;
+    PutMsg(address, &message);
+  }
+  for (Message &message : messages) {
+    EXPECT_EQ(WaitPort(replies), &message);
+    EXPECT_EQ(GetMsg(replies)->type, NT_REPLYMSG);
+  }
+  EXPECT_EQ(GetMsg(replies), nullptr);
+  receiver.join();
+  DeleteMsgPort(replies);
+}
+
+TEST(Semaphores, AreRecursiveAndKeepOthersOut) {
+  SignalSemaphore semaphore;
+  InitSemaphore(&semaphore);
+  ObtainSemaphore(&semaphore);
+  EXPECT_TRUE(AttemptSemaphore(&semaphore));
+  auto others_get_it = [&] {
+    bool got = false;
+    std::thread([&] { if ((got = AttemptSemaphore(&semaphore))) ReleaseSemaphore(&semaphore); }).join();
+    return got;
+  };
+  ReleaseSemaphore(&semaphore);
+  EXPECT_FALSE(others_get_it());
+  ReleaseSemaphore(&semaphore);
+  EXPECT_TRUE(others_get_it());
+}
+
+TEST(Semaphores, ServeInTheOrderOfArrival) {
+  SignalSemaphore semaphore;
+  std::string order;
+  std::vector<std::thread> threads;
+  ObtainSemaphore(&semaphore);
+  for (char name : {'a', 'b', 'c', 'd'}) {
+    threads.emplace_back([&, name] {
+      ObtainSemaphore(&semaphore);
+      order += name;
+      ReleaseSemaphore(&semaphore);
+    });
+    std::this_thread::sleep_for(20ms);
+  }
+  ReleaseSemaphore(&semaphore);
+  for (auto &thread : threads) thread.join();
+  EXPECT_EQ(order, "abcd");
+}
+
+TEST(Semaphores, LetOneWriterOrManyReadersIn) {
+  SignalSemaphore semaphore;
+  int value = 0;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 6; ++i) {
+    threads.emplace_back([&, i] {
+      for (int round = 0; round < 3000; ++round) {
+        if (i % 2) {
+          ObtainSemaphore(&semaphore);
+          ++value;
+        } else {
+          ObtainSemaphoreShared(&semaphore);
+          EXPECT_LE(value, 9000);
+        }
+        ReleaseSemaphore(&semaphore);
+      }
+    });
+  }
+  for (auto &thread : threads) thread.join();
+  EXPECT_EQ(value, 9000);
+  ObtainSemaphoreShared(&semaphore);
+  std::thread([&] {
+    EXPECT_FALSE(AttemptSemaphore(&semaphore));
+    EXPECT_TRUE(AttemptSemaphoreShared(&semaphore));
+    ReleaseSemaphore(&semaphore);
+  }).join();
+  ReleaseSemaphore(&semaphore);
+}
+
+TEST(Tasks, NeverGetTheRecordOfADeadOne) {
+  Task *first = nullptr, *second = nullptr;
+  std::thread([&] { first = FindTask(nullptr); }).join();
+  std::thread([&] { second = FindTask(nullptr); }).join();
+  EXPECT_NE(first, second);
+}
+
+TEST(Tasks, RunOnAStackOfTheirOwn) {
+  constexpr size_t kSize = 256 * 1024;
+  char *block = static_cast<char *>(AllocVecAligned(kSize, MEMF_ANY, 16));
+  StackSwap stack = {block, block + kSize, block + kSize};
+  StackArguments arguments = {{reinterpret_cast<uintptr_t>(&stack), 2, 3, 4, 5, 6, 7, 8}};
+  auto body = [](uintptr_t swap, uintptr_t b, uintptr_t, uintptr_t, uintptr_t, uintptr_t, uintptr_t, uintptr_t h) {
+    volatile char here = 0;
+    auto *s = reinterpret_cast<StackSwap *>(swap);
+    auto *address = const_cast<char *>(&here);
+    bool inside = address >= s->lower && address < s->upper;
+#if defined __SANITIZE_ADDRESS__
+    inside = true;  // it moves such variables away
+#endif
+    EXPECT_NE(std::to_string(b * 1.5), "");  // needs an aligned stack
+    return inside ? b * 10 + h : 0;
+  };
+  EXPECT_EQ(NewPPCStackSwap(&stack, body, &arguments), 28u);
+  FreeVec(block);
+}

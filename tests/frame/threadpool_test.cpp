@@ -1,0 +1,60 @@
+// threadpool.library.
+#include <gtest/gtest.h>
+#include <proto/threadpool.h>
+
+#include <atomic>
+#include <barrier>
+#include <thread>
+
+static thread_local void *entered;
+static void Enter(void *data) { entered = data; }
+
+class Pool : public testing::Test {
+ protected:
+  Pool() : pool(CreateThreadPool(0x8000, "workers", Enter, this)) {}
+  ~Pool() { DeleteThreadPool(pool); }
+  ThreadPool *pool;
+};
+
+TEST_F(Pool, BeginsANewTaskWhenAllAreBusy) {
+  constexpr int kCount = 12;
+  std::barrier together(kCount + 1);  // passed only when all run at once
+  int32_t items[kCount];
+  for (int32_t &item : items) {
+    item = QueueWorkItem(pool, [](void *barrier) {
+      EXPECT_NE(entered, nullptr);
+      static_cast<decltype(together) *>(barrier)->arrive_and_wait();
+    }, &together);
+    EXPECT_NE(item, -1);
+  }
+  together.arrive_and_wait();
+  for (int32_t item : items) WaitWorkItem(pool, item);
+}
+
+TEST_F(Pool, UsesItsTasksAgain) {
+  Task *first = nullptr;
+  for (int i = 0; i < 50; ++i) {
+    Task *task = nullptr;
+    int32_t item = QueueWorkItem(pool, [](void *found) {
+      EXPECT_STREQ(FindTask(nullptr)->name, "workers");
+      *static_cast<Task **>(found) = FindTask(nullptr);
+    }, &task);
+    WaitWorkItem(pool, item);
+    WaitWorkItem(pool, item);  // at once, for one that has ended
+    if (!first) first = task;
+    EXPECT_EQ(task, first);
+  }
+}
+
+TEST_F(Pool, EndsAfterItsLastItem) {
+  static std::atomic<int> done;
+  done = 0;
+  auto slow = [](void *) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    ++done;
+  };
+  for (int i = 0; i < 3; ++i) QueueWorkItem(pool, slow, nullptr);
+  DeleteThreadPool(pool);
+  pool = nullptr;
+  EXPECT_EQ(done, 3);
+}

@@ -1,0 +1,137 @@
+// Files that are read and written while the application goes on.
+#include <control.h>
+#include <gtest/gtest.h>
+#include <vyr3/vyr3.h>
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+namespace {
+std::string TestFile(const char *name, const std::string &content) {
+  std::string path = testing::TempDir() + "asyncio_" + name;
+  EXPECT_TRUE(VYR_SaveFile(path.c_str(), content.data(), content.size())) << VYR_GetError();
+  return path;
+}
+
+// Waits for an outcome; the test fails without one.
+VYR_AsyncIOOutcome Collect(VYR_AsyncIOQueue *queue) {
+  VYR_AsyncIOOutcome outcome = {};
+  EXPECT_TRUE(VYR_WaitAsyncIOResult(queue, &outcome, 20000));
+  return outcome;
+}
+}  // namespace
+
+TEST(AsyncIO, TransfersAtAnyPlace) {
+  constexpr size_t kBlock = 1000, kBlocks = 300;
+  std::string path = TestFile("blocks", "");
+  VYR_AsyncIOQueue *queue = VYR_CreateAsyncIOQueue();
+  VYR_AsyncIO *file = VYR_AsyncIOFromFile(path.c_str(), "w+");
+  ASSERT_TRUE(file) << VYR_GetError();
+  std::vector<std::vector<char>> blocks(kBlocks);
+  for (size_t i = 0; i < kBlocks; ++i) {
+    blocks[i].assign(kBlock, char(i));
+    ASSERT_TRUE(VYR_WriteAsyncIO(file, blocks[i].data(), i * kBlock, kBlock, queue, &blocks[i]));
+  }
+  for (size_t i = 0; i < kBlocks; ++i) {
+    VYR_AsyncIOOutcome outcome = Collect(queue);
+    EXPECT_EQ(outcome.result, VYR_ASYNCIO_COMPLETE);
+    EXPECT_EQ(outcome.bytes_transferred, kBlock);
+    EXPECT_EQ(outcome.type, VYR_ASYNCIO_TASK_WRITE);
+    EXPECT_EQ(outcome.asyncio, file);
+    static_cast<std::vector<char> *>(outcome.userdata)->assign(kBlock, 'x');
+  }
+  EXPECT_EQ(VYR_GetAsyncIOSize(file), int64_t{kBlock * kBlocks});
+  for (size_t i = 0; i < kBlocks; ++i)
+    ASSERT_TRUE(VYR_ReadAsyncIO(file, blocks[i].data(), i * kBlock, kBlock, queue, nullptr));
+
+  // The close comes last, whenever it is asked for, and nothing starts after it.
+  EXPECT_TRUE(VYR_CloseAsyncIO(file, true, queue, &path));
+  EXPECT_FALSE(VYR_ReadAsyncIO(file, blocks[0].data(), 0, 1, queue, nullptr));
+  EXPECT_STREQ(VYR_GetError(), "VYR_AsyncIO is closing, can't start new tasks");
+  EXPECT_FALSE(VYR_CloseAsyncIO(file, true, queue, nullptr));
+  EXPECT_STREQ(VYR_GetError(), "Already closing");
+  for (size_t i = 0; i < kBlocks; ++i) EXPECT_EQ(Collect(queue).type, VYR_ASYNCIO_TASK_READ);
+  VYR_AsyncIOOutcome closed = Collect(queue);
+  EXPECT_EQ(closed.type, VYR_ASYNCIO_TASK_CLOSE);
+  EXPECT_EQ(closed.result, VYR_ASYNCIO_COMPLETE);
+  EXPECT_EQ(closed.userdata, &path);
+  for (size_t i = 0; i < kBlocks; ++i) EXPECT_EQ(blocks[i], std::vector(kBlock, char(i))) << i;
+  EXPECT_FALSE(VYR_GetAsyncIOResult(queue, &closed));
+  VYR_DestroyAsyncIOQueue(queue);
+}
+
+TEST(AsyncIO, TellsTheEndOfAFileFromAFailure) {
+  std::string path = TestFile("short", std::string(40, 's'));
+  VYR_AsyncIOQueue *queue = VYR_CreateAsyncIOQueue();
+  VYR_AsyncIO *file = VYR_AsyncIOFromFile(path.c_str(), "r");
+  ASSERT_TRUE(file) << VYR_GetError();
+  char buffer[100];
+  VYR_ReadAsyncIO(file, buffer, 0, sizeof buffer, queue, nullptr);
+  VYR_AsyncIOOutcome outcome = Collect(queue);
+  EXPECT_EQ(outcome.result, VYR_ASYNCIO_COMPLETE);
+  EXPECT_EQ(outcome.bytes_transferred, 40u);
+  VYR_WriteAsyncIO(file, buffer, 0, 10, queue, nullptr);
+  EXPECT_EQ(Collect(queue).result, VYR_ASYNCIO_FAILURE);
+  VYR_CloseAsyncIO(file, false, queue, nullptr);
+  VYR_DestroyAsyncIOQueue(queue);  // drops the outcome of the close
+
+  EXPECT_FALSE(VYR_AsyncIOFromFile(path.c_str(), "rb"));
+  EXPECT_STREQ(VYR_GetError(), "Unsupported file mode");
+}
+
+TEST(AsyncIO, LoadsWholeFilesWithOneOutcomeEach) {
+  constexpr int kFiles = 40;
+  VYR_AsyncIOQueue *queue = VYR_CreateAsyncIOQueue();
+  std::vector<std::string> contents;
+  for (int i = 0; i < kFiles; ++i) contents.push_back(std::string(i * 997, char('a' + i % 26)));
+  for (int i = 0; i < kFiles; ++i) {
+    std::string path = TestFile(("load" + std::to_string(i)).c_str(), contents[i]);
+    ASSERT_TRUE(VYR_LoadFileAsync(path.c_str(), queue, &contents[i])) << VYR_GetError();
+  }
+  EXPECT_FALSE(VYR_LoadFileAsync((testing::TempDir() + "no such file").c_str(), queue, nullptr));
+  for (int i = 0; i < kFiles; ++i) {
+    VYR_AsyncIOOutcome outcome = Collect(queue);
+    EXPECT_FALSE(outcome.asyncio);
+    ASSERT_TRUE(outcome.buffer);
+    EXPECT_EQ(std::string(static_cast<char *>(outcome.buffer)), *static_cast<std::string *>(outcome.userdata));
+    VYR_FreeMemory(outcome.buffer);
+  }
+  VYR_AsyncIOOutcome none;
+  EXPECT_FALSE(VYR_WaitAsyncIOResult(queue, &none, 20));
+  VYR_LoadFileAsync(TestFile("dropped", "nobody collects this").c_str(), queue, nullptr);
+  VYR_DestroyAsyncIOQueue(queue);
+}
+
+TEST(AsyncIO, ReachesBeyondFourGigabytes) {
+  constexpr uint64_t kFar = 5ull << 30;
+  std::string path = TestFile("far", "");
+  std::filesystem::resize_file(path, kFar);
+  VYR_AsyncIOQueue *queue = VYR_CreateAsyncIOQueue();
+  VYR_AsyncIO *file = VYR_AsyncIOFromFile(path.c_str(), "r+");
+  char text[] = "far away", back[9] = "";
+  VYR_WriteAsyncIO(file, text, kFar, 9, queue, nullptr);
+  EXPECT_EQ(Collect(queue).result, VYR_ASYNCIO_COMPLETE);
+  EXPECT_EQ(VYR_GetAsyncIOSize(file), int64_t(kFar + 9));
+  VYR_ReadAsyncIO(file, back, kFar, 9, queue, nullptr);
+  EXPECT_EQ(Collect(queue).bytes_transferred, 9u);
+  EXPECT_STREQ(back, text);
+  VYR_CloseAsyncIO(file, false, queue, nullptr);
+  VYR_DestroyAsyncIOQueue(queue);
+  VYR_RemovePath(path.c_str());
+}
+
+TEST(AsyncIO, SignalEndsAWait) {
+  VYR_AsyncIOQueue *queue = VYR_CreateAsyncIOQueue();
+  auto wait = [](void *queue) {
+    VYR_AsyncIOOutcome outcome;
+    return int(VYR_WaitAsyncIOResult(static_cast<VYR_AsyncIOQueue *>(queue), &outcome, -1));
+  };
+  VYR_Thread *thread = VYR_CreateThread(wait, "waiter", queue);
+  VYR_Delay(20);
+  VYR_SignalAsyncIOQueue(queue);
+  int collected;
+  VYR_WaitThread(thread, &collected);
+  EXPECT_EQ(collected, 0);
+  VYR_DestroyAsyncIOQueue(queue);
+}

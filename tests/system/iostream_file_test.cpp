@@ -1,0 +1,194 @@
+// Streams over files: their modes, their positions beside other handles, and all that can fail.
+#include <control.h>
+#include <gtest/gtest.h>
+#include <proto/dos.h>
+#include <vyr3/vyr3.h>
+
+#include <cstring>
+#include <random>
+#include <string>
+
+#include "temporary_folder.h"
+
+static std::string Text(size_t size) {
+  std::string text;
+  for (size_t n = 0; n < size; ++n) text += char(n * n >> 3 ^ n);
+  return text;
+}
+
+TEST(FileStream, OpensAsTheModeSays) {
+  TemporaryFolder folder;
+  folder.Write("old", "0123456789");
+  std::string old = folder / "old", missing = folder / "missing";
+  VYR_IOStream *stream = morphos_file_open(old.c_str(), "r");
+  EXPECT_EQ(VYR_WriteIO(stream, "x", 1), 0u);
+  EXPECT_EQ(VYR_GetIOStatus(stream), VYR_IO_STATUS_READONLY);
+  EXPECT_STREQ(VYR_GetError(), "Read-only file");
+  VYR_CloseIO(stream);
+
+  stream = morphos_file_open(old.c_str(), "a+");
+  char byte = 0;
+  EXPECT_EQ(VYR_ReadIO(stream, &byte, 1), 1u);
+  EXPECT_EQ(byte, '0');
+  EXPECT_EQ(VYR_WriteIO(stream, "A", 1), 1u);
+  VYR_SeekIO(stream, 3, VYR_IO_SEEK_START);
+  EXPECT_EQ(VYR_WriteIO(stream, "B", 1), 1u);
+  EXPECT_TRUE(VYR_CloseIO(stream));
+  EXPECT_EQ(folder.Read("old"), "0123456789AB");
+
+  EXPECT_FALSE(morphos_file_open(old.c_str(), "wx"));
+  EXPECT_EQ(VYR_GetError(), "Failed to open file: '" + old + "' already exists");
+  EXPECT_FALSE(morphos_file_open(old.c_str(), "b"));  // neither to read nor to write: once it emptied the file
+  EXPECT_EQ(folder.Read("old"), "0123456789AB");
+  EXPECT_FALSE(morphos_file_open(missing.c_str(), "rb"));
+  EXPECT_STREQ(VYR_GetError(), "Failed to open file (error 205)");
+  EXPECT_FALSE(morphos_file_open("", "rb"));
+  EXPECT_STREQ(VYR_GetError(), "Parameter 'file' is invalid");
+
+  stream = morphos_file_open(missing.c_str(), "wxb");
+  ASSERT_TRUE(stream);
+  EXPECT_EQ(VYR_ReadIO(stream, &byte, 1), 0u);
+  EXPECT_EQ(VYR_GetIOStatus(stream), VYR_IO_STATUS_WRITEONLY);
+  VYR_CloseIO(stream);
+  EXPECT_TRUE(folder.Has("missing"));
+}
+
+// Two streams over one file, and what a file without any buffer would answer.
+TEST(FileStream, ReadsAheadUnnoticed) {
+  TemporaryFolder folder;
+  std::string model = Text(20000);
+  folder.Write("file", model);
+  VYR_IOStream *streams[2] = {morphos_file_open((folder / "file").c_str(), "r+b"),
+                              morphos_file_open((folder / "file").c_str(), "r+b")};
+  size_t positions[2] = {};
+  std::mt19937 random(1);
+  std::string got;
+  for (int n = 0; n < 20000; ++n) {
+    int which = random() % 2;
+    VYR_IOStream *stream = streams[which];
+    size_t &position = positions[which];
+    size_t size = random() % 16 ? random() % 9 : random() % 6000, left = model.size() - position;
+    switch (random() % 16) {
+      case 0: {
+        int whence = int(random() % 3);
+        size_t target = random() % (model.size() + 1);
+        int64_t base = whence == 0 ? 0 : whence == 1 ? int64_t(position) : int64_t(model.size());
+        ASSERT_EQ(VYR_SeekIO(stream, int64_t(target) - base, whence), int64_t(target));
+        position = target;
+        break;
+      }
+      case 1: {
+        std::string text(std::min(size, left), char(random()));
+        ASSERT_EQ(VYR_WriteIO(stream, text.data(), text.size()), text.size());
+        model.replace(position, text.size(), text);
+        position += text.size();
+        break;
+      }
+      case 2: ASSERT_EQ(VYR_TellIO(stream), int64_t(position)); break;
+      case 3: ASSERT_TRUE(VYR_FlushIO(stream)); break;
+      default:
+        got.resize(size);
+        ASSERT_EQ(VYR_ReadIO(stream, got.data(), size), std::min(size, left));
+        if (size) {
+          ASSERT_EQ(VYR_GetIOStatus(stream), size > left ? VYR_IO_STATUS_EOF : VYR_IO_STATUS_READY);
+        }
+        got.resize(std::min(size, left));
+        ASSERT_EQ(got, model.substr(position, got.size())) << "at " << position << " in step " << n;
+        position += got.size();
+    }
+  }
+  EXPECT_TRUE(VYR_CloseIO(streams[0]) && VYR_CloseIO(streams[1]));
+  EXPECT_EQ(folder.Read("file"), model);
+}
+
+TEST(FileStream, SharesItsHandle) {
+  TemporaryFolder folder;
+  folder.Write("file", "0123456789");
+  VYR_IOStream *stream = morphos_file_open((folder / "file").c_str(), "rb");
+  uint8_t first, second;
+  char direct;
+  VYR_ReadU8(stream, &first);
+  auto *handle = static_cast<FileHandle *>(
+      VYR_GetPointerProperty(VYR_GetIOProperties(stream), VYR_PROP_IOSTREAM_MORPHOS_POINTER, nullptr));
+  ASSERT_TRUE(handle);
+  EXPECT_EQ(Read(handle, &direct, 1), 1);
+  VYR_ReadU8(stream, &second);
+  EXPECT_EQ(std::string({char(first), direct, char(second)}), "012");
+  VYR_CloseIO(stream);
+}
+
+TEST(FileStream, GoesBeyondFourGigabytes) {
+  TemporaryFolder folder;
+  std::string name = folder / "large";
+  folder.Write("large", "");
+  constexpr int64_t size = 0x140000005;
+  std::filesystem::resize_file(name, uint64_t(size));
+  VYR_IOStream *stream = morphos_file_open(name.c_str(), "r+b");
+  ASSERT_TRUE(stream);
+  EXPECT_EQ(VYR_GetIOSize(stream), size);
+  EXPECT_EQ(VYR_SeekIO(stream, -4, VYR_IO_SEEK_END), size - 4);
+  EXPECT_TRUE(VYR_WriteU32BE(stream, 0x12345678));
+  EXPECT_EQ(VYR_SeekIO(stream, size - 4, VYR_IO_SEEK_START), size - 4);
+  uint16_t half = 0;
+  EXPECT_TRUE(VYR_ReadU16BE(stream, &half) && VYR_ReadU16BE(stream, &half));
+  EXPECT_EQ(half, 0x5678);
+  EXPECT_EQ(VYR_TellIO(stream), size);
+  EXPECT_TRUE(VYR_CloseIO(stream));
+  EXPECT_FALSE(VYR_LoadFile(name.c_str(), nullptr));
+}
+
+TEST(WholeFile, ComesBackAsItWasSaved) {
+  TemporaryFolder folder;
+  for (size_t size : {0, 1, 4096, 100000}) {
+    std::string name = folder / "file", text = Text(size);
+    ASSERT_TRUE(VYR_SaveFile(name.c_str(), text.data(), size));
+    size_t loaded;
+    auto *data = static_cast<char *>(VYR_LoadFile(name.c_str(), &loaded));
+    ASSERT_TRUE(data);
+    EXPECT_EQ(std::string(data, loaded + 1), text + '\0');
+    VYR_FreeMemory(data);
+  }
+}
+
+TEST(WholeFile, ReportsEachFault) {
+  TemporaryFolder folder;
+  std::string name = folder / "file", text = Text(100000);
+  auto save = [&] { return VYR_SaveFile(name.c_str(), text.data(), text.size()); };
+  auto load = [&] {
+    size_t size;
+    void *data = VYR_LoadFile(name.c_str(), &size);
+    VYR_FreeMemory(data);
+    return data != nullptr;
+  };
+  ASSERT_TRUE(save() && load());
+
+  SetFreeSpace(50000);
+  EXPECT_FALSE(save());
+  EXPECT_STREQ(VYR_GetError(), "Error writing to datastream (error 221)");
+  SetFreeSpace(-1);
+  FailCalls("Write");
+  EXPECT_FALSE(save());
+  FailCalls("Close");
+  EXPECT_FALSE(save());
+  EXPECT_EQ(std::string(VYR_GetError()).find("Error closing datastream"), 0u);
+  ASSERT_TRUE(save());
+  FailCalls("Read");
+  EXPECT_FALSE(load());
+  EXPECT_EQ(std::string(VYR_GetError()).find("Error reading from datastream"), 0u);
+  EXPECT_TRUE(load());
+}
+
+// What was read ahead still counts when the disk fails behind it.
+TEST(FileStream, TellsWhereReadingFails) {
+  TemporaryFolder folder;
+  folder.Write("file", std::string(10000, 'x'));
+  VYR_IOStream *stream = morphos_file_open((folder / "file").c_str(), "rb");
+  FailCalls("Read", 1000000, 2);
+  int count = 0;
+  while (VYR_ReadU8(stream, nullptr)) ++count;
+  EXPECT_EQ(VYR_GetIOStatus(stream), VYR_IO_STATUS_ERROR);
+  EXPECT_EQ(VYR_TellIO(stream), count);
+  StopFailures();
+  EXPECT_TRUE(VYR_ReadU8(stream, nullptr));
+  VYR_CloseIO(stream);
+}
