@@ -39,72 +39,77 @@ struct Picture {
   int pitch() const { return surface->pitch; }
 };
 
-// Sprites are drawn onto a larger screen. libyuv does no clipping and keeps no settings: beside it only large pictures
-// say something.
-void Rows(int width, int height) {
+// Sprites are drawn onto a larger screen. libyuv clips nothing and keeps no settings: beside it only large pictures say
+// something.
+void CompareAll(int width, int height) {
   const bool large = width > 500;
   const int across = large ? width : 800;
-  const std::string size = std::to_string(width) + " x " + std::to_string(height) + " ";
-  auto name = [&](const char *what) { return size + what; };
   Picture argb(width, height, VYR_PIXELFORMAT_ARGB8888, PIXMAN_a8r8g8b8),
       xrgb(width, height, VYR_PIXELFORMAT_XRGB8888, PIXMAN_x8r8g8b8),
-      screen(across, height, VYR_PIXELFORMAT_XRGB8888, PIXMAN_x8r8g8b8),
-      abgr(across, height, VYR_PIXELFORMAT_ABGR8888, PIXMAN_a8b8g8r8),
-      rgba(across, height, VYR_PIXELFORMAT_RGBA8888, PIXMAN_r8g8b8a8),
-      rgb565(across, height, VYR_PIXELFORMAT_RGB565, PIXMAN_r5g6b5),
-      rgb24(width, height, VYR_PIXELFORMAT_BGR24, PIXMAN_b8g8r8);
-  auto blit = [](const Picture &from, const Picture &to) {
-    return [&] { VYR_BlitSurface(from.surface, nullptr, to.surface, nullptr); };
+      rgb565(width, height, VYR_PIXELFORMAT_RGB565, PIXMAN_r5g6b5),
+      bgr24(width, height, VYR_PIXELFORMAT_BGR24, PIXMAN_b8g8r8);
+  Picture to_xrgb(across, height, VYR_PIXELFORMAT_XRGB8888, PIXMAN_x8r8g8b8),
+      to_argb(across, height, VYR_PIXELFORMAT_ARGB8888, PIXMAN_a8r8g8b8),
+      to_abgr(across, height, VYR_PIXELFORMAT_ABGR8888, PIXMAN_a8b8g8r8),
+      to_rgba(across, height, VYR_PIXELFORMAT_RGBA8888, PIXMAN_r8g8b8a8),
+      to_565(across, height, VYR_PIXELFORMAT_RGB565, PIXMAN_r5g6b5),
+      to_24(across, height, VYR_PIXELFORMAT_BGR24, PIXMAN_b8g8r8);
+
+  auto row = [&](const char *what, const Picture &from, const Picture &to, const char *peer_name, auto peer) {
+    const std::string name = std::to_string(width) + " x " + std::to_string(height) + " " + what;
+    Compare(name.c_str(), [&] { VYR_BlitSurface(from.surface, nullptr, to.surface, nullptr); }, peer_name, peer);
   };
-  auto pixman = [=](pixman_op_t operation, const Picture &from, const Picture &to, pixman_image_t *mask = nullptr) {
-    return [=, &from, &to] {
+  auto pixman = [&](const char *what, const Picture &from, const Picture &to, pixman_op_t operation,
+                    pixman_image_t *mask = nullptr) {
+    row(what, from, to, "pixman", [&] {
       pixman_image_composite32(operation, from.image, mask, to.image, 0, 0, 0, 0, 0, 0, width, height);
-    };
+    });
   };
-  auto yuv = [=](auto function, const Picture &from, const Picture &to) {
-    return [=, &from, &to] { function(from.bytes(), from.pitch(), to.bytes(), to.pitch(), width, height); };
+  auto yuv = [&](const char *what, const Picture &from, const Picture &to, auto function) {
+    if (!large) return;
+    row(what, from, to, "libyuv", [&] {
+      function(from.bytes(), from.pitch(), to.bytes(), to.pitch(), width, height);
+    });
   };
 
-  Compare(name("copy").c_str(), blit(xrgb, screen), "memcpy", [&] {
-    memcpy(screen.bytes(), xrgb.bytes(), size_t(xrgb.pitch()) * size_t(height));
+  row("copy", xrgb, to_xrgb, "memcpy", [&] {
+    for (int y = 0; y < height; ++y)
+      memcpy(to_xrgb.bytes() + y * to_xrgb.pitch(), xrgb.bytes() + y * xrgb.pitch(), size_t(width) * 4);
   });
-  Compare(name("ARGB to ABGR").c_str(), blit(argb, abgr), "libyuv", yuv(libyuv::ARGBToABGR, argb, abgr));
-  Compare(name("ARGB to ABGR").c_str(), blit(argb, abgr), "pixman", pixman(PIXMAN_OP_SRC, argb, abgr));
-  Compare(name("ARGB to RGBA").c_str(), blit(argb, rgba), "libyuv", yuv(libyuv::ARGBToRGBA, argb, rgba));
-  Compare(name("24 bits to ARGB").c_str(), blit(rgb24, argb), "libyuv", yuv(libyuv::RGB24ToARGB, rgb24, argb));
-  Compare(name("ARGB to 24 bits").c_str(), blit(argb, rgb24), "libyuv", yuv(libyuv::ARGBToRGB24, argb, rgb24));
-  Compare(name("565 to ARGB").c_str(), blit(rgb565, argb), "libyuv", yuv(libyuv::RGB565ToARGB, rgb565, argb));
-  Compare(name("565 to ARGB").c_str(), blit(rgb565, argb), "pixman", pixman(PIXMAN_OP_SRC, rgb565, argb));
-  Compare(name("ARGB to 565").c_str(), blit(argb, rgb565), "libyuv", yuv(libyuv::ARGBToRGB565, argb, rgb565));
-  Compare(name("ARGB to 565").c_str(), blit(argb, rgb565), "pixman", pixman(PIXMAN_OP_SRC, argb, rgb565));
+  pixman("copy", xrgb, to_xrgb, PIXMAN_OP_SRC);
+  yuv("ARGB to ABGR", argb, to_abgr, libyuv::ARGBToABGR);
+  pixman("ARGB to ABGR", argb, to_abgr, PIXMAN_OP_SRC);
+  yuv("ARGB to RGBA", argb, to_rgba, libyuv::ARGBToRGBA);
+  yuv("24 bits to ARGB", bgr24, to_argb, libyuv::RGB24ToARGB);
+  yuv("ARGB to 24 bits", argb, to_24, libyuv::ARGBToRGB24);
+  yuv("565 to ARGB", rgb565, to_argb, libyuv::RGB565ToARGB);
+  pixman("565 to ARGB", rgb565, to_argb, PIXMAN_OP_SRC);
+  yuv("ARGB to 565", argb, to_565, libyuv::ARGBToRGB565);
+  pixman("ARGB to 565", argb, to_565, PIXMAN_OP_SRC);
 
   VYR_SetSurfaceBlendMode(argb.surface, VYR_BLEND_ALPHA);
-  Compare(name("blend ARGB").c_str(), blit(argb, screen), "pixman", pixman(PIXMAN_OP_OVER, argb, screen));
-  Compare(name("blend ARGB").c_str(), blit(argb, screen), "libyuv", [&] {
-    libyuv::ARGBBlend(argb.bytes(), argb.pitch(), screen.bytes(), screen.pitch(), screen.bytes(), screen.pitch(), width,
-                      height);
-  });
-  Compare(name("blend ARGB to 565").c_str(), blit(argb, rgb565), "pixman", pixman(PIXMAN_OP_OVER, argb, rgb565));
+  pixman("blend ARGB", argb, to_xrgb, PIXMAN_OP_OVER);
+  pixman("blend ARGB to 565", argb, to_565, PIXMAN_OP_OVER);
   VYR_SetSurfaceBlendMode(argb.surface, VYR_BLEND_ALPHA_PREMULTIPLIED);
-  Compare(name("blend premultiplied").c_str(), blit(argb, screen), "pixman", pixman(PIXMAN_OP_OVER, argb, screen));
-  VYR_SetSurfaceBlendMode(argb.surface, VYR_BLEND_ADD);
-  Compare(name("add").c_str(), blit(argb, screen), "pixman", pixman(PIXMAN_OP_ADD, argb, screen));
+  pixman("blend premultiplied", argb, to_xrgb, PIXMAN_OP_OVER);
+  VYR_SetSurfaceBlendMode(argb.surface, VYR_BLEND_ADD_PREMULTIPLIED);
+  pixman("add premultiplied", argb, to_xrgb, PIXMAN_OP_ADD);
 
   const pixman_color_t third = {0, 0, 0, 0x5555};
   pixman_image_t *mask = pixman_image_create_solid_fill(&third);
   VYR_SetSurfaceBlendMode(argb.surface, VYR_BLEND_ALPHA);
   VYR_SetSurfaceAlphaMod(argb.surface, 85);
-  Compare(name("blend ARGB, faded").c_str(), blit(argb, screen), "pixman", pixman(PIXMAN_OP_OVER, argb, screen, mask));
+  pixman("blend ARGB, faded", argb, to_xrgb, PIXMAN_OP_OVER, mask);
   VYR_SetSurfaceBlendMode(xrgb.surface, VYR_BLEND_ALPHA);
   VYR_SetSurfaceAlphaMod(xrgb.surface, 85);
-  Compare(name("constant alpha").c_str(), blit(xrgb, screen), "pixman", pixman(PIXMAN_OP_OVER, xrgb, screen, mask));
+  pixman("constant alpha", xrgb, to_xrgb, PIXMAN_OP_OVER, mask);
   pixman_image_unref(mask);
 }
 
 }  // namespace
 
 int main() {
-  Rows(1920, 1080);
-  Rows(64, 64);
-  Rows(16, 16);
+  CompareAll(1920, 1080);
+  CompareAll(64, 64);
+  CompareAll(24, 24);
 }

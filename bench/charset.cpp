@@ -1,10 +1,7 @@
-// Character sets beside iconv, and text functions beside the C library's.
+// Character sets beside iconv.
 #include <iconv.h>
-#include <strings.h>
 #include <vyr3/vyr3.h>
 
-#include <clocale>
-#include <cstdlib>
 #include <string>
 
 #include "bench.h"
@@ -55,15 +52,4 @@ int main() {
     CompareConverters(kind, "WCHAR_T", "UTF-8", *text);
   }
   CompareConverters("English", "UTF-8", "ISO-8859-1", english);
-
-  std::string shouted = english;
-  VYR_UpperCaseString(shouted.data());
-  Compare(
-      "caseless compare", [&] { Use(VYR_CompareStringsCaseless(english.c_str(), shouted.c_str())); }, "strcasecmp",
-      [&] { Use(strcasecmp(english.c_str(), shouted.c_str())); });
-  setlocale(LC_CTYPE, "C.UTF-8");
-  for (auto [kind, text] : {std::pair("count English", &english), {"count Greek", &greek}})
-    Compare(
-        kind, [&] { Use(VYR_CountUTF8Chars(text->c_str())); }, "mbstowcs",
-        [&] { Use(mbstowcs(nullptr, text->c_str(), 0)); });
 }

@@ -16,6 +16,20 @@
 
 #include "bench.h"
 
+// The same work on four threads at once: work(i) with i from a quarter of its own.
+template <class Work>
+static auto OnFourThreads(Work work) {
+  return [=] {
+    std::vector<std::thread> threads;
+    for (unsigned quarter = 0; quarter < 4; ++quarter) {
+      threads.emplace_back([=] {
+        for (unsigned i = 0; i < 100000; ++i) work(25 * quarter + i % 25);
+      });
+    }
+    for (std::thread &thread : threads) thread.join();
+  };
+}
+
 using Value = std::variant<void *, std::string, int64_t, float, bool>;
 
 // Sets by number, values by name, each map under its lock.
@@ -63,8 +77,10 @@ static void CompareProperties() {
   unsigned a = 0, b = 0;
   auto set = [&](unsigned i) { return sets[i % 100]; };
   auto name = [&](unsigned i) { return names[i % 20].c_str(); };
-  Compare("read a number property", [&] { ++a, Use(VYR_GetNumberProperty(set(a), name(a), 0)); }, "flat_hash_map",
-          [&] { ++b, Use(peer.GetNumber(set(b), name(b), 0)); });
+  auto read = [&](unsigned i) { Use(VYR_GetNumberProperty(set(i), name(i), 0)); };
+  auto peer_read = [&](unsigned i) { Use(peer.GetNumber(set(i), name(i), 0)); };
+  Compare("read a number property", [&] { read(++a); }, "flat_hash_map", [&] { peer_read(++b); });
+  Compare("400,000 of them on four threads", OnFourThreads(read), "flat_hash_map", OnFourThreads(peer_read));
   Compare("ask for one that is not there", [&] { Use(VYR_GetNumberProperty(set(++a), "VYR.window.other", 0)); },
           "flat_hash_map", [&] { Use(peer.GetNumber(set(++b), "VYR.window.other", 0)); });
   Compare("change a number property", [&] { ++a, VYR_SetNumberProperty(set(a), name(a), a); }, "flat_hash_map",
@@ -78,15 +94,18 @@ static void CompareHandles() {
   std::vector<VYR_Thread *> threads;
   std::shared_mutex lock;
   absl::flat_hash_map<const void *, int> peer;
-  for (int i = 0; i < 50; ++i) {
+  for (int i = 0; i < 100; ++i) {
     threads.push_back(VYR_CreateThread(Nothing, nullptr, nullptr));
     peer[threads.back()] = VYR_THREAD_COMPLETE;
   }
   unsigned a = 0, b = 0;
-  Compare("check a handle and read its state", [&] { Use(VYR_GetThreadState(threads[++a % 50])); }, "flat_hash_map", [&] {
+  auto check = [&](unsigned i) { Use(VYR_GetThreadState(threads[i % 100])); };
+  auto peer_check = [&](unsigned i) {
     std::shared_lock hold(lock);
-    Use(peer.find(threads[++b % 50])->second);
-  });
+    Use(peer.find(threads[i % 100])->second);
+  };
+  Compare("check a handle and read its state", [&] { check(++a); }, "flat_hash_map", [&] { peer_check(++b); });
+  Compare("400,000 of them on four threads", OnFourThreads(check), "flat_hash_map", OnFourThreads(peer_check));
   for (VYR_Thread *thread : threads) VYR_WaitThread(thread, nullptr);
 }
 

@@ -116,8 +116,8 @@ static VYR_AssertionAnswer AskUser(const char *message) {
 
 static int Describe(char *buffer, size_t size, const VYR_AssertionRecord *record) {
   return VYR_FormatString(buffer, size, "Assertion failure at %s (%s:%d), triggered %u %s:\n  '%s'", record->function,
-                          record->file, record->line, record->trigger_count, record->trigger_count == 1 ? "time" : "times",
-                          record->condition);
+                          record->file, record->line, record->trigger_count,
+                          record->trigger_count == 1 ? "time" : "times", record->condition);
 }
 
 static VYR_AssertionAnswer VYR_DefaultAssertionHandler(const VYR_AssertionRecord *record, void *) {

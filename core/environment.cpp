@@ -94,9 +94,7 @@ void VYR_DestroyEnvironment(VYR_Environment *environment) {
   if (environment != LibraryEnvironment()) Destroy(environment);
 }
 
-void VYR_QuitEnvironment() {
-  Destroy(static_cast<VYR_Environment *>(VYR_SetAtomicPointer(&state->library, nullptr)));
-}
+void VYR_QuitEnvironment() { Destroy(static_cast<VYR_Environment *>(VYR_SetAtomicPointer(&state->library, nullptr))); }
 
 const char *VYR_GetEnvironmentVariable(VYR_Environment *environment, const char *name) {
   if (!environment || !name || !*name) return nullptr;

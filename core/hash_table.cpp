@@ -6,32 +6,63 @@
 #include <vyr3/memory.h>
 #include <vyr3/mutex.h>
 
+#include <atomic>
 #include <bit>
 #include <cstring>
 
 #include "base/errors.h"
 #include "base/owner.h"
 
-struct Bucket {
+struct Item {
   const void *key, *value;
-  uint32_t hash;          // mixed
-  uint32_t occupied : 1;  // a free bucket is all zeros
-  uint32_t distance : 31;  // from the item's home
+  uint32_t hash;  // mixed
+  uint32_t probes;  // 0: a free bucket, else 1 + the distance from the item's home
+};
+
+// One item's place. Readers without a lock may see it change.
+class Bucket {
+ public:
+  Item Get() const {
+    constexpr auto relaxed = std::memory_order_relaxed;
+    return {key_.load(relaxed), value_.load(relaxed), hash_.load(relaxed), probes_.load(relaxed)};
+  }
+  void Set(const Item &item) {
+    constexpr auto relaxed = std::memory_order_relaxed;
+    key_.store(item.key, relaxed);
+    value_.store(item.value, relaxed);
+    hash_.store(item.hash, relaxed);
+    probes_.store(item.probes, relaxed);
+  }
+  uint32_t Hash() const { return hash_.load(std::memory_order_relaxed); }
+  uint32_t Probes() const { return probes_.load(std::memory_order_relaxed); }
+  const void *Key() const { return key_.load(std::memory_order_relaxed); }
+
+ private:
+  std::atomic<const void *> key_, value_;
+  std::atomic<uint32_t> hash_, probes_;
+};
+
+struct BucketArray {
+  BucketArray *older;  // a shared table keeps outgrown arrays, since somebody may still read them
+  uint32_t mask;  // capacity - 1
+  Bucket buckets[];
 };
 
 struct VYR_HashTable {
   VYR_RWLock *lock;  // null in a table that its owner guards
-  Bucket *buckets;
+  std::atomic<BucketArray *> array;
   VYR_HashCallback hash;
   VYR_HashMatchCallback match;
   VYR_HashDestroyCallback destroy;
   void *userdata;
-  uint32_t mask;              // capacity - 1
-  uint32_t longest_distance;  // since the last growth
+  uint32_t longest;  // the most probes since the last growth
   uint32_t count;
+  std::atomic<uint32_t> changes;  // odd while a shared table is being changed
 };
 
 constexpr uint32_t kDefaultCapacity = 4, kLargestCapacity = 0x4000000;
+
+static BucketArray *Array(const VYR_HashTable *table) { return table->array.load(std::memory_order_relaxed); }
 
 namespace {
 class ReadLock {
@@ -42,6 +73,7 @@ class ReadLock {
   ~ReadLock() {
     if (lock_) VYR_UnlockRWLock(lock_);
   }
+  ReadLock(const ReadLock &) = delete;
 
  private:
   VYR_RWLock *lock_;
@@ -55,11 +87,33 @@ class WriteLock {
   ~WriteLock() {
     if (lock_) VYR_UnlockRWLock(lock_);
   }
+  WriteLock(const WriteLock &) = delete;
 
  private:
   VYR_RWLock *lock_;
 };
+
+// Around each change of the buckets, so that readers without a lock notice it. Not around callbacks.
+class Change {
+ public:
+  explicit Change(VYR_HashTable *table) : changes_(table->changes) {
+    changes_.store(changes_.load(std::memory_order_relaxed) + 1, std::memory_order_relaxed);
+    std::atomic_thread_fence(std::memory_order_release);
+  }
+  ~Change() { changes_.store(changes_.load(std::memory_order_relaxed) + 1, std::memory_order_release); }
+  Change(const Change &) = delete;
+
+ private:
+  std::atomic<uint32_t> &changes_;
+};
 }  // namespace
+
+static BucketArray *CreateArray(uint32_t capacity) {
+  size_t size = sizeof(BucketArray) + size_t(capacity) * sizeof(Bucket);
+  auto *array = static_cast<BucketArray *>(VYR_AllocateZeroedMemory(1, size));
+  if (array) array->mask = capacity - 1;
+  return array;
+}
 
 VYR_HashTable *VYR_CreateHashTable(int capacity, bool thread_safe, VYR_HashCallback hash, VYR_HashMatchCallback match,
                                    VYR_HashDestroyCallback destroy, void *userdata) {
@@ -67,26 +121,27 @@ VYR_HashTable *VYR_CreateHashTable(int capacity, bool thread_safe, VYR_HashCallb
   if (buckets > kLargestCapacity) buckets = kLargestCapacity;
   auto *table = AllocateRecord<VYR_HashTable>();
   if (!table) return nullptr;
-  table->buckets = static_cast<Bucket *>(VYR_AllocateZeroedMemory(buckets, sizeof(Bucket)));
-  if (table->buckets && thread_safe) table->lock = VYR_CreateRWLock();
-  if (!table->buckets || (thread_safe && !table->lock)) {
-    VYR_FreeMemory(table->buckets);
+  BucketArray *array = CreateArray(buckets);
+  if (array && thread_safe) table->lock = VYR_CreateRWLock();
+  if (!array || (thread_safe && !table->lock)) {
+    VYR_FreeMemory(array);
     VYR_FreeMemory(table);
     return nullptr;
   }
+  table->array.store(array, std::memory_order_relaxed);
   table->hash = hash;
   table->match = match;
   table->destroy = destroy;
   table->userdata = userdata;
-  table->mask = buckets - 1;
   return table;
 }
 
 static void DestroyItems(VYR_HashTable *table) {
   if (!table->destroy) return;
-  for (uint32_t i = 0; i <= table->mask; ++i) {
-    const Bucket &bucket = table->buckets[i];
-    if (bucket.occupied) table->destroy(table->userdata, bucket.key, bucket.value);
+  BucketArray *array = Array(table);
+  for (uint32_t i = 0; i <= array->mask; ++i) {
+    Item item = array->buckets[i].Get();
+    if (item.probes) table->destroy(table->userdata, item.key, item.value);
   }
 }
 
@@ -94,7 +149,11 @@ void VYR_DestroyHashTable(VYR_HashTable *table) {
   if (!table) return;
   DestroyItems(table);
   VYR_DestroyRWLock(table->lock);
-  VYR_FreeMemory(table->buckets);
+  for (BucketArray *array = Array(table); array;) {
+    BucketArray *older = array->older;
+    VYR_FreeMemory(array);
+    array = older;
+  }
   VYR_FreeMemory(table);
 }
 
@@ -102,7 +161,9 @@ void VYR_ClearHashTable(VYR_HashTable *table) {
   if (!table) return;
   WriteLock lock(table);
   DestroyItems(table);
-  memset(table->buckets, 0, (size_t(table->mask) + 1) * sizeof(Bucket));
+  Change change(table);
+  BucketArray *array = Array(table);
+  for (uint32_t i = 0; i <= array->mask; ++i) array->buckets[i].Set({});
   table->count = 0;
 }
 
@@ -111,107 +172,133 @@ static uint32_t MixedHash(const VYR_HashTable *table, const void *key) {
 }
 
 static Bucket *Find(const VYR_HashTable *table, const void *key, uint32_t hash) {
-  uint32_t i = hash & table->mask;
-  for (uint32_t distance = 0; distance <= table->longest_distance; ++distance, i = (i + 1) & table->mask) {
-    Bucket *bucket = &table->buckets[i];
-    if (!bucket->occupied) return nullptr;
-    if (bucket->hash == hash && table->match(table->userdata, bucket->key, key)) return bucket;
-    if (bucket->distance < distance) return nullptr;  // the key would have pushed this item on
+  BucketArray *array = Array(table);
+  uint32_t i = hash & array->mask;
+  for (uint32_t probes = 1; probes <= table->longest; ++probes, i = (i + 1) & array->mask) {
+    Bucket *bucket = &array->buckets[i];
+    if (!bucket->Probes()) return nullptr;
+    if (bucket->Hash() == hash && table->match(table->userdata, bucket->Key(), key)) return bucket;
+    if (bucket->Probes() < probes) return nullptr;  // the key would have pushed this item on
   }
   return nullptr;
 }
 
 // There must be a free bucket.
-static void Place(VYR_HashTable *table, Bucket item) {
-  item.distance = 0;
-  for (uint32_t i = item.hash & table->mask;; i = (i + 1) & table->mask, ++item.distance) {
-    Bucket *bucket = &table->buckets[i];
-    if (bucket->occupied && bucket->distance >= item.distance) continue;
-    if (item.distance > table->longest_distance) table->longest_distance = item.distance;
-    Bucket resident = *bucket;
-    *bucket = item;
-    if (!resident.occupied) return;
+static void Place(VYR_HashTable *table, BucketArray *array, Item item) {
+  item.probes = 1;
+  for (uint32_t i = item.hash & array->mask;; i = (i + 1) & array->mask, ++item.probes) {
+    Item resident = array->buckets[i].Get();
+    if (resident.probes >= item.probes) continue;
+    if (item.probes > table->longest) table->longest = item.probes;
+    array->buckets[i].Set(item);
+    if (!resident.probes) return;
     item = resident;
   }
 }
 
 static bool Grow(VYR_HashTable *table) {
-  uint32_t old_capacity = table->mask + 1;
-  Bucket *old = table->buckets;
-  auto *grown = static_cast<Bucket *>(VYR_AllocateZeroedMemory(size_t(old_capacity) * 2, sizeof(Bucket)));
+  BucketArray *old = Array(table), *grown = CreateArray((old->mask + 1) * 2);
   if (!grown) return false;
-  table->buckets = grown;
-  table->mask = old_capacity * 2 - 1;
-  table->longest_distance = 0;
-  for (uint32_t i = 0; i < old_capacity; ++i) {
-    if (old[i].occupied) Place(table, old[i]);
+  table->longest = 0;
+  for (uint32_t i = 0; i <= old->mask; ++i) {
+    Item item = old->buckets[i].Get();
+    if (item.probes) Place(table, grown, item);
   }
-  VYR_FreeMemory(old);
+  if (table->lock) grown->older = old;
+  table->array.store(grown, std::memory_order_release);
+  if (!table->lock) VYR_FreeMemory(old);
   return true;
 }
 
 // Room for one more item, with at most 217/256 of the buckets in use.
 static bool MakeRoom(VYR_HashTable *table) {
-  uint64_t capacity = uint64_t(table->mask) + 1;
+  uint64_t capacity = uint64_t(Array(table)->mask) + 1;
   if (capacity >= kLargestCapacity) return false;
   return table->count + 1 <= capacity * 217 / 256 || Grow(table);
 }
 
-// The old item leaves before its destroy callback runs, which then finds the table whole.
-static void ReplaceItem(VYR_HashTable *table, Bucket *bucket, const void *key, const void *value) {
-  const void *old_key = bucket->key, *old_value = bucket->value;
-  bucket->key = key;
-  bucket->value = value;
-  if (table->destroy) table->destroy(table->userdata, old_key, old_value);
+// Its followers move one bucket back, up to one that is at home.
+static void TakeOut(BucketArray *array, Bucket *bucket) {
+  for (uint32_t free = uint32_t(bucket - array->buckets);;) {
+    uint32_t next = (free + 1) & array->mask;
+    Item follower = array->buckets[next].Get();
+    if (follower.probes < 2) return array->buckets[free].Set({});
+    --follower.probes;
+    array->buckets[free].Set(follower);
+    free = next;
+  }
+}
+
+// Removes an item; with another one, that takes its place. The destroy callback finds the table whole.
+static void Remove(VYR_HashTable *table, Bucket *bucket, const Item *replacement) {
+  Item old = bucket->Get();
+  {
+    Change change(table);
+    TakeOut(Array(table), bucket);
+    if (replacement) Place(table, Array(table), *replacement);
+    else --table->count;
+  }
+  if (table->destroy) table->destroy(table->userdata, old.key, old.value);
 }
 
 bool VYR_InsertIntoHashTable(VYR_HashTable *table, const void *key, const void *value, bool replace) {
   if (!table) return InvalidParameter("table");
   WriteLock lock(table);
-  uint32_t hash = MixedHash(table, key);
-  if (Bucket *bucket = Find(table, key, hash)) {
+  Item item = {key, value, MixedHash(table, key), 1};
+  if (Bucket *bucket = Find(table, key, item.hash)) {
     if (!replace) return VYR_SetError("key already exists and replace is disabled");
-    ReplaceItem(table, bucket, key, value);
+    Remove(table, bucket, &item);
     return true;
   }
   if (!MakeRoom(table)) return false;
-  Place(table, {key, value, hash, 1, 0});
+  Change change(table);
+  Place(table, Array(table), item);
   ++table->count;
   return true;
-}
-
-bool VYR_FindInHashTable(const VYR_HashTable *table, const void *key, const void **value) {
-  if (value) *value = nullptr;
-  if (!table) return InvalidParameter("table");
-  ReadLock lock(table);
-  const Bucket *bucket = Find(table, key, MixedHash(table, key));
-  if (bucket && value) *value = bucket->value;
-  return bucket;
-}
-
-static void TakeOut(VYR_HashTable *table, Bucket *bucket) {
-  uint32_t free = uint32_t(bucket - table->buckets);
-  for (;;) {
-    uint32_t next = (free + 1) & table->mask;
-    const Bucket &follower = table->buckets[next];
-    if (!follower.occupied || !follower.distance) break;
-    table->buckets[free] = follower;
-    --table->buckets[free].distance;
-    free = next;
-  }
-  table->buckets[free] = {};
-  --table->count;
 }
 
 bool VYR_RemoveFromHashTable(VYR_HashTable *table, const void *key) {
   if (!table) return InvalidParameter("table");
   WriteLock lock(table);
   Bucket *bucket = Find(table, key, MixedHash(table, key));
-  if (!bucket) return false;
-  Bucket item = *bucket;
-  TakeOut(table, bucket);
-  if (table->destroy) table->destroy(table->userdata, item.key, item.value);
-  return true;
+  if (bucket) Remove(table, bucket, nullptr);
+  return bucket;
+}
+
+// Looks without a lock for a key that only its own value matches. False when a change came in between.
+static bool Glance(const VYR_HashTable *table, const void *key, uint32_t hash, Item *found) {
+  uint32_t before = table->changes.load(std::memory_order_acquire);
+  if (before & 1) return false;
+  *found = {};
+  BucketArray *array = table->array.load(std::memory_order_acquire);
+  for (uint32_t probes = 1, i = hash & array->mask; probes <= array->mask + 1; ++probes, i = (i + 1) & array->mask) {
+    const Bucket &bucket = array->buckets[i];
+    if (bucket.Key() == key && bucket.Probes()) {
+      *found = bucket.Get();
+      break;
+    }
+    if (bucket.Probes() < probes) break;
+  }
+  std::atomic_thread_fence(std::memory_order_acquire);
+  return table->changes.load(std::memory_order_relaxed) == before;
+}
+
+static bool MatchesValuesOnly(const VYR_HashTable *table) {
+  return table->match == VYR_KeyMatchPointer || table->match == VYR_KeyMatchID;
+}
+
+bool VYR_FindInHashTable(const VYR_HashTable *table, const void *key, const void **value) {
+  if (value) *value = nullptr;
+  if (!table) return InvalidParameter("table");
+  uint32_t hash = MixedHash(table, key);
+  Item item = {};
+  if (!table->lock || !MatchesValuesOnly(table) || !Glance(table, key, hash, &item)) {
+    ReadLock lock(table);
+    const Bucket *bucket = Find(table, key, hash);
+    item = bucket ? bucket->Get() : Item();
+  }
+  if (value) *value = item.value;
+  return item.probes;
 }
 
 bool VYR_HashTableEmpty(const VYR_HashTable *table) {
@@ -225,10 +312,10 @@ bool VYR_IterateHashTable(const VYR_HashTable *table, VYR_HashIterateCallback ca
   if (!table) return InvalidParameter("table");
   if (!callback) return InvalidParameter("callback");
   ReadLock lock(table);
-  for (uint32_t i = 0; i <= table->mask;) {
-    const Bucket bucket = table->buckets[i];
-    if (bucket.occupied && !callback(userdata, table, bucket.key, bucket.value)) break;
-    if (!bucket.occupied || table->buckets[i].key == bucket.key) ++i;
+  for (uint32_t i = 0; i <= Array(table)->mask;) {
+    Item item = Array(table)->buckets[i].Get();
+    if (item.probes && !callback(userdata, table, item.key, item.value)) break;
+    if (!item.probes || Array(table)->buckets[i].Key() == item.key) ++i;
   }
   return true;
 }

@@ -26,7 +26,7 @@ struct VYR_Hint {
   char *value;
   VYR_HintPriority priority;
   VYR_HintWatch *watches;
-  uint32_t walks;    // walks of the watches that are under way
+  uint32_t walks;  // walks of the watches that are under way
   uint32_t changes;  // how often watches were told of a new value
   VYR_Hint *next;
 

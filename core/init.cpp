@@ -198,9 +198,9 @@ bool VYR_IsMainThread() {
 }
 
 static bool VYR_IsAppMetadataProperty(const char *key) {
-  constexpr const char *keys[] = {VYR_PROP_APP_METADATA_NAME,      VYR_PROP_APP_METADATA_VERSION,
+  constexpr const char *keys[] = {VYR_PROP_APP_METADATA_NAME,       VYR_PROP_APP_METADATA_VERSION,
                                   VYR_PROP_APP_METADATA_IDENTIFIER, VYR_PROP_APP_METADATA_CREATOR,
-                                  VYR_PROP_APP_METADATA_COPYRIGHT, VYR_PROP_APP_METADATA_URL,
+                                  VYR_PROP_APP_METADATA_COPYRIGHT,  VYR_PROP_APP_METADATA_URL,
                                   VYR_PROP_APP_METADATA_TYPE};
   for (const char *known : keys) {
     if (key && !strcmp(key, known)) return true;

@@ -71,8 +71,8 @@ static bool VYR_InitLog() {
   state->starter = VYR_GetCurrentThreadID();
   state->priority_lock = VYR_CreateMutex();
   state->output_lock = VYR_CreateMutex();
-  bool started = state->priority_lock && state->output_lock &&
-                 VYR_AddHintCallback(kLoggingHint, VYR_LoggingHintChanged, nullptr);
+  bool started =
+      state->priority_lock && state->output_lock && VYR_AddHintCallback(kLoggingHint, VYR_LoggingHintChanged, nullptr);
   if (!started) DestroyLocks();
   state->starter = 0;
   VYR_SetInitialized(&state->init, started);
@@ -210,7 +210,7 @@ static void ComputePriorities(const char *hint, bool debugging) {
 void VYR_ResetLogPriorities() {
   if (!VYR_CheckInitLog()) return;
   const char *debugging = VYR_LookupEnvironmentVariable("DEBUG_INVOCATION");
-  for (const char *hint = VYR_GetHint(kLoggingHint), *former;; ) {
+  for (const char *hint = VYR_GetHint(kLoggingHint), *former;;) {
     ComputePriorities(hint, debugging && *debugging && *debugging != '0');
     former = hint;
     hint = VYR_GetHint(kLoggingHint);

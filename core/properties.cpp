@@ -9,7 +9,7 @@
 #include <vyr3/string.h>
 #include <vyr3/surface.h>
 
-#include <cinttypes>
+#include <cstring>
 
 #include "base/errors.h"
 #include "base/numbers.h"
@@ -19,6 +19,7 @@
 #include "hints_p.h"
 #include "properties_p.h"
 
+// The property's name follows the record.
 struct VYR_Property {
   VYR_PropertyType type;
   union {
@@ -31,10 +32,12 @@ struct VYR_Property {
   char *as_text;  // a number or float that was read as a string
   VYR_PropertyCleanup cleanup;
   void *userdata;
+
+  char *Name() { return reinterpret_cast<char *>(this + 1); }
 };
 
 struct PropertySet {
-  VYR_HashTable *properties;  // from an own copy of the name to the VYR_Property
+  VYR_HashTable *properties;  // from name to VYR_Property
   VYR_Mutex *mutex;
 };
 
@@ -51,21 +54,17 @@ static void VYR_DestroySurfacePropertyValue(void *, void *value) {
   VYR_DestroySurface(static_cast<VYR_Surface *>(value));
 }
 
-static void FreeProperty(VYR_Property *property, bool call_cleanup) {
-  if (!property) return;
-  if (property->type == VYR_PROPERTY_POINTER && property->cleanup && call_cleanup) {
-    property->cleanup(property->userdata, property->pointer);
-  }
-  if (property->type == VYR_PROPERTY_STRING) VYR_FreeMemory(property->string);
-  VYR_FreeMemory(property->as_text);
-  VYR_FreeMemory(property);
+static void ReleaseValue(const VYR_Property &property) {
+  if (property.cleanup) property.cleanup(property.userdata, property.pointer);
+  if (property.type == VYR_PROPERTY_STRING) VYR_FreeMemory(property.string);
+  VYR_FreeMemory(property.as_text);
 }
 
 static VYR_Property *FromTable(const void *value) { return static_cast<VYR_Property *>(const_cast<void *>(value)); }
 
-static void VYR_FreePropertyCallback(void *, const void *name, const void *value) {
-  FreeProperty(FromTable(value), true);
-  VYR_FreeMemory(const_cast<void *>(name));
+static void VYR_FreePropertyCallback(void *, const void *, const void *value) {
+  ReleaseValue(*FromTable(value));
+  VYR_FreeMemory(FromTable(value));
 }
 
 static void DestroySet(PropertySet *set) {
@@ -80,7 +79,8 @@ static PropertySet *CreateSet() {
   if (!set) return nullptr;
   set->mutex = VYR_CreateMutex();
   if (set->mutex) {
-    set->properties = VYR_CreateHashTable(0, false, VYR_HashString, VYR_KeyMatchString, VYR_FreePropertyCallback, nullptr);
+    set->properties =
+        VYR_CreateHashTable(0, false, VYR_HashString, VYR_KeyMatchString, VYR_FreePropertyCallback, nullptr);
   }
   if (set->properties) return set;
   DestroySet(set);
@@ -180,50 +180,67 @@ void VYR_UnlockProperties(VYR_PropertiesID properties) {
   if (PropertySet *set = FindSet(properties)) VYR_UnlockMutex(set->mutex);
 }
 
-// Takes the property, also when the copy of its name or the place in the table cannot be had.
-static bool Insert(VYR_HashTable *table, const char *name, VYR_Property *property, bool call_cleanup) {
-  char *key = VYR_DuplicateString(name);
-  if (key && VYR_InsertIntoHashTable(table, key, property, true)) return true;
-  VYR_FreeMemory(key);
-  FreeProperty(property, call_cleanup);
-  return false;
-}
-
 static const char *InvalidArgument(VYR_PropertiesID properties, const char *name) {
   if (!properties) return "props";
   return name && *name ? nullptr : "name";
 }
 
-// Takes the property; null only removes the old one.
-static bool Store(VYR_PropertiesID properties, const char *name, VYR_Property *property) {
+// Takes the value, also when there is no memory for a new property. A known one keeps its record.
+static bool StoreValue(VYR_HashTable *table, const char *name, const VYR_Property &value) {
+  const void *found;
+  if (VYR_FindInHashTable(table, name, &found)) {
+    VYR_Property old = *FromTable(found);
+    *FromTable(found) = value;
+    ReleaseValue(old);
+    return true;
+  }
+  size_t length = strlen(name);
+  auto *added = static_cast<VYR_Property *>(VYR_AllocateMemory(sizeof(VYR_Property) + length + 1));
+  if (added) {
+    *added = value;
+    memcpy(added->Name(), name, length + 1);
+    if (VYR_InsertIntoHashTable(table, added->Name(), added, false)) return true;
+    VYR_FreeMemory(added);
+  }
+  ReleaseValue(value);
+  return false;
+}
+
+// Takes the value, also when the set or the name is none.
+static bool Store(VYR_PropertiesID properties, const char *name, const VYR_Property &value) {
   const char *invalid = InvalidArgument(properties, name);
   if (!invalid) {
-    if (LockedSet set(properties); set) {
-      VYR_RemoveFromHashTable(set.Table(), name);
-      return !property || Insert(set.Table(), name, property, true);
-    }
+    if (LockedSet set(properties); set) return StoreValue(set.Table(), name, value);
     invalid = "props";
   }
-  FreeProperty(property, true);
+  ReleaseValue(value);
   return InvalidParameter(invalid);
 }
 
-static VYR_Property *NewProperty(VYR_PropertyType type) {
-  auto *property = AllocateRecord<VYR_Property>();
-  if (property) property->type = type;
-  return property;
+bool VYR_ClearProperty(VYR_PropertiesID properties, const char *name) {
+  if (const char *invalid = InvalidArgument(properties, name)) return InvalidParameter(invalid);
+  LockedSet set(properties);
+  if (!set) return InvalidParameter("props");
+  VYR_RemoveFromHashTable(set.Table(), name);
+  return true;
+}
+
+static VYR_Property Value(VYR_PropertyType type) {
+  VYR_Property value = {};
+  value.type = type;
+  return value;
 }
 
 bool VYR_SetPointerPropertyWithCleanup(VYR_PropertiesID properties, const char *name, void *value,
                                        VYR_PropertyCleanup cleanup, void *userdata) {
-  VYR_Property *property = value ? NewProperty(VYR_PROPERTY_POINTER) : nullptr;
-  if (!property) {
-    if (cleanup) cleanup(userdata, value);
-    return !value && Store(properties, name, nullptr);
+  if (!value) {
+    if (cleanup) cleanup(userdata, nullptr);
+    return VYR_ClearProperty(properties, name);
   }
-  property->pointer = value;
-  property->cleanup = cleanup;
-  property->userdata = userdata;
+  VYR_Property property = Value(VYR_PROPERTY_POINTER);
+  property.pointer = value;
+  property.cleanup = cleanup;
+  property.userdata = userdata;
   return Store(properties, name, property);
 }
 
@@ -240,37 +257,29 @@ bool VYR_SetSurfaceProperty(VYR_PropertiesID properties, const char *name, VYR_S
 }
 
 bool VYR_SetStringProperty(VYR_PropertiesID properties, const char *name, const char *value) {
-  if (!value) return Store(properties, name, nullptr);
-  VYR_Property *property = NewProperty(VYR_PROPERTY_STRING);
-  if (!property) return false;
-  property->string = VYR_DuplicateString(value);
-  if (property->string) return Store(properties, name, property);
-  FreeProperty(property, false);
-  return false;
+  if (!value) return VYR_ClearProperty(properties, name);
+  VYR_Property property = Value(VYR_PROPERTY_STRING);
+  property.string = VYR_DuplicateString(value);
+  return property.string && Store(properties, name, property);
 }
 
 bool VYR_SetNumberProperty(VYR_PropertiesID properties, const char *name, int64_t value) {
-  VYR_Property *property = NewProperty(VYR_PROPERTY_NUMBER);
-  if (!property) return false;
-  property->number = value;
+  VYR_Property property = Value(VYR_PROPERTY_NUMBER);
+  property.number = value;
   return Store(properties, name, property);
 }
 
 bool VYR_SetFloatProperty(VYR_PropertiesID properties, const char *name, float value) {
-  VYR_Property *property = NewProperty(VYR_PROPERTY_FLOAT);
-  if (!property) return false;
-  property->real = value;
+  VYR_Property property = Value(VYR_PROPERTY_FLOAT);
+  property.real = value;
   return Store(properties, name, property);
 }
 
 bool VYR_SetBooleanProperty(VYR_PropertiesID properties, const char *name, bool value) {
-  VYR_Property *property = NewProperty(VYR_PROPERTY_BOOLEAN);
-  if (!property) return false;
-  property->boolean = value;
+  VYR_Property property = Value(VYR_PROPERTY_BOOLEAN);
+  property.boolean = value;
   return Store(properties, name, property);
 }
-
-bool VYR_ClearProperty(VYR_PropertiesID properties, const char *name) { return Store(properties, name, nullptr); }
 
 // Reads a property under the set's lock: convert(property), or fallback when there is none.
 template <class T, class Convert>
@@ -292,7 +301,8 @@ static const char *AsText(VYR_Property *property, const char *fallback) {
     case VYR_PROPERTY_STRING: return property->string;
     case VYR_PROPERTY_BOOLEAN: return property->boolean ? "true" : "false";
     case VYR_PROPERTY_NUMBER:
-      if (!property->as_text) VYR_FormatAllocString(&property->as_text, "%lld", static_cast<long long>(property->number));
+      if (!property->as_text)
+        VYR_FormatAllocString(&property->as_text, "%lld", static_cast<long long>(property->number));
       break;
     case VYR_PROPERTY_FLOAT:
       if (!property->as_text) VYR_FormatAllocString(&property->as_text, "%f", double(property->real));
@@ -350,16 +360,11 @@ bool VYR_HasProperty(VYR_PropertiesID properties, const char *name) {
   return VYR_GetPropertyType(properties, name) != VYR_PROPERTY_INVALID;
 }
 
-static bool CopyProperty(VYR_HashTable *to, const char *name, const VYR_Property *original) {
-  VYR_Property *copy = NewProperty(original->type);
-  if (!copy) return false;
-  *copy = *original;
-  copy->as_text = nullptr;
-  if (copy->type == VYR_PROPERTY_STRING && !(copy->string = VYR_DuplicateString(original->string))) {
-    FreeProperty(copy, false);
-    return false;
-  }
-  return Insert(to, name, copy, false);
+static bool CopyProperty(VYR_HashTable *to, const char *name, const VYR_Property &original) {
+  VYR_Property copy = original;
+  copy.as_text = nullptr;
+  if (copy.type == VYR_PROPERTY_STRING && !(copy.string = VYR_DuplicateString(original.string))) return false;
+  return StoreValue(to, name, copy);
 }
 
 struct PropertyCopy {
@@ -369,8 +374,8 @@ struct PropertyCopy {
 
 static bool CopyUnlessOwned(void *userdata, const VYR_HashTable *, const void *name, const void *value) {
   auto *copy = static_cast<PropertyCopy *>(userdata);
-  const VYR_Property *property = FromTable(value);
-  if (!property->cleanup && !CopyProperty(copy->to, static_cast<const char *>(name), property)) copy->complete = false;
+  const VYR_Property &property = *FromTable(value);
+  if (!property.cleanup && !CopyProperty(copy->to, static_cast<const char *>(name), property)) copy->complete = false;
   return true;
 }
 

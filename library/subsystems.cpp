@@ -5,6 +5,8 @@
 #include "system/filesystem_p.h"
 #include "system/loadso_p.h"
 
+// Weak, so that the tests of the core can bring a table of their own.
+extern const SubsystemTable kSubsystems __attribute__((weak));
 const SubsystemTable kSubsystems = {
     .quit_async_io = VYR_QuitAsyncIO,
     .quit_pixel_formats = VYR_QuitPixelFormatDetails,

@@ -60,21 +60,6 @@ static void StretchBits(const SurfaceRecord *source, int from_x, int from_y, con
 
 // ---- Pixels from 8 bits on
 
-// A place between two neighbours: the first one, and the share of the second out of 128. At the edges that share is 0.
-struct Between {
-  int first;
-  uint32_t share;
-};
-static Between PlaceBetween(const StretchAxis &axis, int index) {
-  int64_t position = axis.start + index * axis.step;
-  if (position < 0) return {0, 0};
-  if (position >> 16 >= axis.size - 1) return {axis.size - 1, 0};
-  return {int(position >> 16), uint32_t(position >> 9 & 127)};
-}
-static Between PlaceOf(const StretchAxis &axis, int index, bool linear) {
-  return linear ? PlaceBetween(axis, index) : Between{int((axis.start + index * axis.step) >> 16), 0};
-}
-
 // The memory for the columns of a row: of the whole row, or of a piece of it when there is too little.
 class ColumnMemory {
  public:
@@ -93,19 +78,19 @@ class ColumnMemory {
     columns->share = memory_ + capacity_;
     columns->mixed = reinterpret_cast<uint8_t *>(memory_ + capacity_ * 2);
     columns->spread = int((7 * x.step + 65535) >> 16);
-    int first = PlaceOf(x, start, linear).first, count = 0, middles = 0;
+    auto place_of = [&](int i) { return linear ? PlaceBetween(x, i) : Between{NearestPlace(x, i), 0}; };
+    int first = place_of(start).first, count = 0;
     columns->room = x.size - first;
     for (; count < capacity_ && start + count < x.count; count++) {
-      Between place = PlaceOf(x, start + count, linear);
+      Between place = place_of(start + count);
       int last = place.first - first + (place.share != 0);
       if (linear && count && last >= source_capacity_) break;
       columns->place[count] = uint32_t(place.first - first);
       columns->share[count] = place.share;
       columns->last = last;
-      middles += place.share == 64;
     }
     columns->count = count;
-    columns->halves = x.step == 2 << 16 && middles == count;
+    columns->pairs = x.step == 2 << 16 && columns->share[0] == columns->share[count - 1];
     return first;
   }
 
@@ -117,24 +102,15 @@ class ColumnMemory {
   int capacity_, source_capacity_;
 };
 
-static void StretchRows(const uint8_t *from, int from_pitch, uint8_t *to, int to_pitch, int bytes,
-                        const StretchAxis &x, const StretchAxis &y, bool linear) {
-  NearestRow copy = NearestRowFor(bytes);
-  LinearRow mix = LinearRowFor(x.step);
+static void StretchRows(const StretchedRows &rows, int bytes, const StretchAxis &x, bool linear) {
+  StretchFunction stretch = linear ? LinearFunction(x.step) : NearestFunction(bytes);
   ColumnMemory memory(x, linear);
   Columns columns;
   for (int start = 0; start < x.count; start += columns.count) {
-    const uint8_t *source = from + ptrdiff_t(memory.Find(x, start, linear, &columns)) * bytes;
-    uint8_t *row = to + ptrdiff_t(start) * bytes;
-    int former = -1;
-    for (int j = 0; j < y.count; j++, row += to_pitch) {
-      Between place = PlaceOf(y, j, linear);
-      const uint8_t *upper = source + ptrdiff_t(place.first) * from_pitch;
-      if (linear) mix({upper, place.share ? upper + from_pitch : upper, place.share}, row, columns);
-      else if (place.first == former) memcpy(row, row - to_pitch, size_t(columns.count) * size_t(bytes));
-      else copy(upper, row, columns);
-      former = place.first;
-    }
+    StretchedRows piece = rows;
+    piece.from += ptrdiff_t(memory.Find(x, start, linear, &columns)) * bytes;
+    piece.to += ptrdiff_t(start) * bytes;
+    stretch(piece, columns);
   }
 }
 
@@ -157,7 +133,7 @@ void StretchPixels(const SurfaceRecord *source, int from_x, int from_y, const St
   uint8_t *to =
       static_cast<uint8_t *>(destination->pixels) + ptrdiff_t(to_y) * destination->pitch + ptrdiff_t(to_x) * bytes;
   if (linear || x.step != 65536)
-    return StretchRows(from, source->pitch, to, destination->pitch, bytes, x, y, linear);
+    return StretchRows({from, source->pitch, to, destination->pitch, y}, bytes, x, linear);
   CopyRows(from + (x.start >> 16) * bytes, source->pitch, to, destination->pitch, size_t(x.count) * size_t(bytes), y);
 }
 

@@ -1,13 +1,9 @@
 // Scaled copies of pixels, in parts: where each sample lies, and the loops that fetch them. Any thread.
 #pragma once
 #include "pixels/format_p.h"
+#include "pixels/stretch_rows.h"
 #include "pixels/surface_p.h"
 
-// One axis of a scaled copy: sample i lies at start + i * step, in 16.16 fixed point, among size source pixels.
-struct StretchAxis {
-  int size, count;
-  int64_t start, step;
-};
 StretchAxis VYR_StretchSetupAxis(int source_size, int destination_size, bool linear);
 // Only the samples from first on.
 StretchAxis PartOfAxis(const StretchAxis &axis, int first, int count);

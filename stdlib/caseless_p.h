@@ -1,5 +1,7 @@
 // Comparison of texts without regard to case, for both widths of characters. Any thread.
 #pragma once
+#include <type_traits>
+
 #include "character_p.h"
 #include "utf8_p.h"
 
@@ -37,6 +39,16 @@ class FoldedText {
 
 template <class Unit>
 int CompareCaseless(const Unit *a, const Unit *b, size_t limit) {
+  // Plain ASCII, as far as it goes, needs no decoding.
+  for (; limit; --limit, ++a, ++b) {
+    auto x = std::make_unsigned_t<Unit>(*a), y = std::make_unsigned_t<Unit>(*b);
+    if ((x | y) >= 0x80) break;
+    if (x != y) {
+      int order = ToLowerCase(int(x)) - ToLowerCase(int(y));
+      if (order) return order < 0 ? -1 : 1;
+    }
+    if (!x) return 0;
+  }
   FoldedText<Unit> left(a, limit), right(b, limit);
   for (;;) {
     uint32_t x = left.Next(), y = right.Next();

@@ -3,6 +3,9 @@
 
 #include <array>
 #include <bit>
+#ifdef __x86_64__
+#include <immintrin.h>
+#endif
 
 #include "base/bytes.h"
 
@@ -37,10 +40,53 @@ static uint32_t ComputeCrc(const CrcTables &tables, uint32_t crc, const void *da
   return crc;
 }
 
+#ifdef __x86_64__
+// A block of 16 bytes moves on by a distance when its two halves are multiplied with these: powers of x modulo the
+// polynomial, in the reflected order of bits.
+struct FoldFactors {
+  uint64_t low, high;
+  constexpr explicit FoldFactors(int bits) : low(Power(bits + 32)), high(Power(bits - 32)) {}
+
+ private:
+  static constexpr uint64_t Power(int exponent) {
+    uint32_t power = 0x80000000;
+    while (exponent--) power = power >> 1 ^ (power & 1 ? 0xEDB88320 : 0);
+    return uint64_t(power) << 1;
+  }
+};
+
+__attribute__((target("pclmul"))) static inline __m128i Fold(__m128i block, __m128i factors, __m128i next) {
+  return _mm_clmulepi64_si128(block, factors, 0x00) ^ _mm_clmulepi64_si128(block, factors, 0x11) ^ next;
+}
+
+// Folds all but the last few bytes into one block, which has the CRC of them all.
+__attribute__((target("pclmul"))) static uint32_t FoldCrc32(uint32_t crc, const uint8_t *p, size_t size) {
+  static constexpr FoldFactors kFourBlocks(512), kOneBlock(128);
+  auto load = [](const uint8_t *from) { return _mm_loadu_si128(reinterpret_cast<const __m128i *>(from)); };
+  __m128i factors = _mm_set_epi64x(int64_t(kFourBlocks.high), int64_t(kFourBlocks.low));
+  __m128i a = load(p) ^ _mm_cvtsi32_si128(int(crc)), b = load(p + 16), c = load(p + 32), d = load(p + 48);
+  for (p += 64, size -= 64; size >= 64; p += 64, size -= 64) {
+    a = Fold(a, factors, load(p));
+    b = Fold(b, factors, load(p + 16));
+    c = Fold(c, factors, load(p + 32));
+    d = Fold(d, factors, load(p + 48));
+  }
+  factors = _mm_set_epi64x(int64_t(kOneBlock.high), int64_t(kOneBlock.low));
+  a = Fold(Fold(Fold(a, factors, b), factors, c), factors, d);
+  for (; size >= 16; p += 16, size -= 16) a = Fold(a, factors, load(p));
+  uint8_t folded[16];
+  _mm_storeu_si128(reinterpret_cast<__m128i *>(folded), a);
+  return ComputeCrc(kCrc32, ComputeCrc(kCrc32, 0, folded, sizeof folded), p, size);
+}
+#endif
+
 uint16_t VYR_ComputeCRC16(uint16_t crc, const void *data, size_t size) {
   return uint16_t(ComputeCrc(kCrc16, crc, data, size));
 }
 uint32_t VYR_ComputeCRC32(uint32_t crc, const void *data, size_t size) {
+#ifdef __x86_64__
+  if (size >= 64 && __builtin_cpu_supports("pclmul")) return ~FoldCrc32(~crc, static_cast<const uint8_t *>(data), size);
+#endif
   return ~ComputeCrc(kCrc32, ~crc, data, size);
 }
 

@@ -5,11 +5,13 @@
 #include <cstdint>
 #include <cstring>
 
+#include "base/owner.h"
+
 // Ranges of up to this many elements are left to the insertion sort at the end.
 static constexpr size_t kSmallRange = 12;
 
-// Size is the size of an element when the compiler may know it, else 0. Nothing is allocated, and a compare that
-// contradicts itself gives a wrong order but never leaves the array.
+// Size is the size of an element when the compiler may know it, else 0. A compare that contradicts itself gives a wrong
+// order but never leaves the array.
 template <size_t Size, class Compare>
 class Sorter {
  public:
@@ -133,6 +135,40 @@ class Sorter {
   Compare compare_;
 };
 
+// Large elements are moved once, when the order of pointers to them is known. False without memory for the pointers.
+template <class Compare>
+static bool SortByPointers(char *base, size_t count, size_t size, Compare compare) {
+  alignas(char *) char small[1024];
+  const size_t pointers_size = count * sizeof(char *), room = pointers_size + size;
+  OwnedMemory<char> large(room > sizeof small ? static_cast<char *>(VYR_AllocateMemory(room)) : nullptr);
+  if (room > sizeof small && !large) return false;
+  char *memory = large ? large.Get() : small, *spare = memory + pointers_size;
+  auto **pointers = reinterpret_cast<char **>(memory);
+  for (size_t i = 0; i < count; ++i) pointers[i] = base + i * size;
+
+  auto compare_targets = [=](const void *a, const void *b) {
+    return compare(*static_cast<char *const *>(a), *static_cast<char *const *>(b));
+  };
+  Sorter<sizeof(char *), decltype(compare_targets)>(pointers, count, sizeof(char *), compare_targets).Sort();
+
+  // Each element that has moved begins a circle of places, each of which takes its element from the next.
+  for (size_t i = 0; i < count; ++i) {
+    char *start = base + i * size, *place = start;
+    if (pointers[i] == start) continue;
+    memcpy(spare, start, size);
+    for (size_t at = i;;) {
+      char *from = pointers[at];
+      pointers[at] = place;
+      if (from == start) break;
+      memcpy(place, from, size);
+      place = from;
+      at = size_t(from - base) / size;
+    }
+    memcpy(place, spare, size);
+  }
+  return true;
+}
+
 template <class Compare>
 static void SortWith(void *base, size_t count, size_t size, Compare compare) {
   if (count < 2 || !size) return;
@@ -140,8 +176,9 @@ static void SortWith(void *base, size_t count, size_t size, Compare compare) {
     case 4: return Sorter<4, Compare>(base, count, size, compare).Sort();
     case 8: return Sorter<8, Compare>(base, count, size, compare).Sort();
     case 16: return Sorter<16, Compare>(base, count, size, compare).Sort();
-    default: return Sorter<0, Compare>(base, count, size, compare).Sort();
   }
+  if (size < 16 || !SortByPointers(static_cast<char *>(base), count, size, compare))
+    Sorter<0, Compare>(base, count, size, compare).Sort();
 }
 
 void VYR_SortWithContext(void *base, size_t count, size_t size, VYR_CompareWithContextCallback compare,

@@ -8,27 +8,33 @@
 #include "character_p.h"
 
 static bool IsContinuation(char byte) { return (byte & 0xC0) == 0x80; }
+static bool IsSurrogate(uint32_t character) { return character >= 0xD800 && character < 0xE000; }
 
 uint32_t DecodeMultibyteUTF8(const char **cursor, size_t limit) {
   const char *p = *cursor;
   auto first = uint8_t(*p);
-  uint32_t character = 0, least = 0x110000;
-  size_t size = 1;
-  if (first >= 0xC0 && first < 0xE0) {
-    if (limit >= 2 && IsContinuation(p[1])) size = 2, least = 0x80, character = first & 0x1F;
-  } else if (first >= 0xE0 && first < 0xF0) {
-    if (limit >= 3 && IsContinuation(p[1]) && IsContinuation(p[2])) size = 3, least = 0x800, character = first & 0x0F;
-  } else if (first >= 0xF0 && first < 0xF8) {
-    if (limit >= 4 && IsContinuation(p[1]) && IsContinuation(p[2]) && IsContinuation(p[3]))
-      size = 4, least = 0x10000, character = first & 0x07;
+  if (first < 0xE0) {
+    if (first >= 0xC2 && limit >= 2 && IsContinuation(p[1])) {  // C0 and C1 would only spell ASCII
+      *cursor += 2;
+      return (first & 0x1Fu) << 6 | (p[1] & 0x3F);
+    }
+  } else if (first < 0xF0) {
+    if (limit >= 3 && IsContinuation(p[1]) && IsContinuation(p[2])) {
+      uint32_t character = (first & 0x0Fu) << 12 | (p[1] & 0x3F) << 6 | (p[2] & 0x3F);
+      if (character >= 0x800 && !IsSurrogate(character)) {
+        *cursor += 3;
+        return character;
+      }
+    }
+  } else if (first < 0xF8 && limit >= 4 && IsContinuation(p[1]) && IsContinuation(p[2]) && IsContinuation(p[3])) {
+    uint32_t character = (first & 0x07u) << 18 | (p[1] & 0x3F) << 12 | (p[2] & 0x3F) << 6 | (p[3] & 0x3F);
+    if (character >= 0x10000 && character <= 0x10FFFF) {
+      *cursor += 4;
+      return character;
+    }
   }
-  for (size_t i = 1; i < size; ++i) character = character << 6 | (p[i] & 0x3F);
-  if (character < least || character > 0x10FFFF || (character >= 0xD800 && character < 0xE000)) {
-    ++*cursor;  // so the next byte gets its chance
-    return kReplacementCharacter;
-  }
-  *cursor += size;
-  return character;
+  ++*cursor;  // one byte only, so that the next one gets its chance
+  return kReplacementCharacter;
 }
 
 uint32_t VYR_StepUTF8(const char **text, size_t *length) {
@@ -48,7 +54,7 @@ uint32_t VYR_StepBackUTF8(const char *start, const char **text) {
 
 char *VYR_EncodeUTF8(uint32_t character, char *destination) {
   if (!destination) return nullptr;
-  if (character > 0x10FFFF || (character >= 0xD800 && character < 0xE000)) character = kReplacementCharacter;
+  if (character > 0x10FFFF || IsSurrogate(character)) character = kReplacementCharacter;
   if (character < 0x80) {
     *destination++ = char(character);
   } else if (character < 0x800) {

@@ -19,8 +19,8 @@ struct CPUState {
 static PerOpener<CPUState> state;
 
 // A name's place is its bit.
-constexpr const char *kFeatures[] = {"altivec", "mmx",  "sse",     "sse2",     "sse3", "sse41", "sse42",
-                                     "avx",     "avx2", "neon", "avx512f", "arm-simd", "lsx",  "lasx"};
+constexpr const char *kFeatures[] = {"altivec", "mmx",  "sse",  "sse2",    "sse3",     "sse41", "sse42",
+                                     "avx",     "avx2", "neon", "avx512f", "arm-simd", "lsx",   "lasx"};
 
 // 0 when the system doesn't know.
 static uint32_t SystemAttribute(uint32_t attribute) {

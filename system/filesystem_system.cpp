@@ -110,8 +110,8 @@ static bool CopyContents(VYR_IOStream *source, VYR_IOStream *destination) {
   return VYR_GetIOStatus(source) == VYR_IO_STATUS_EOF && VYR_FlushIO(destination);
 }
 
-// Removes a file that was written only in part, so that nobody takes it for a whole one. It is emptied first, for it may
-// have other names. Keeps the error message.
+// Removes a file that was written only in part, so that nobody takes it for a whole one. It is emptied first, for it
+// may have other names. Keeps the error message.
 static void DiscardFile(const char *path) {
   posix::FileStatus status;
   if (posix::stat(path, &status) || status.kind != posix::FileStatus::kRegular) return;

@@ -1,8 +1,8 @@
 // Streams over files. One thread at a time for each stream.
 //
-// Small reads that follow each other are served from a buffer that is read ahead; writes go to the system at once. Nobody
-// notices the buffer: it ends when the stream moves back, is flushed or written to, when a stream of this opener writes
-// any file, and for good when others can reach the file's handle.
+// Small reads that follow each other are served from a buffer that is read ahead; writes go to the system at once.
+// Nobody notices the buffer: it ends when the stream moves back, is flushed or written to, when a stream of this opener
+// writes any file, and for good when others can reach the file's handle.
 #include <vyr3/iostream.h>
 
 #include <algorithm>
@@ -53,8 +53,10 @@ static int64_t FileSize(void *userdata) {
   auto *info = static_cast<FileInfoBlock *>(AllocDosObject(DOS_FIB));
   if (!info) return VYR_SetError("Couldn't allocate FileInfoBlock"), -1;
   int64_t size = -1;
-  if (ExamineFH64(file->handle, info)) size = info->size;
-  else DosError("Couldn't get file size");
+  if (ExamineFH64(file->handle, info))
+    size = info->size;
+  else
+    DosError("Couldn't get file size");
   FreeDosObject(DOS_FIB, info);
   return size;
 }
@@ -95,8 +97,10 @@ static bool PrepareAhead(FileStream *file) {
   if (file->read_ahead != ReadAhead::kUnknown) return file->read_ahead == ReadAhead::kAllowed;
   file->read_ahead = ReadAhead::kForbidden;
   if (FileSize(file) > 0) file->ahead = static_cast<uint8_t *>(VYR_AllocateMemory(kAheadSize));
-  if (file->ahead) file->read_ahead = ReadAhead::kAllowed;
-  else VYR_ClearError();
+  if (file->ahead)
+    file->read_ahead = ReadAhead::kAllowed;
+  else
+    VYR_ClearError();
   return file->ahead;
 }
 
@@ -189,8 +193,10 @@ static bool FileFlush(void *userdata, VYR_IOStatus *status) {
 static bool FileClose(void *userdata) {
   auto *file = static_cast<FileStream *>(userdata);
   bool closed = true;
-  if (file->autoclose) closed = Close(file->handle) || DosError("Error closing datastream");
-  else DropAhead(file);
+  if (file->autoclose)
+    closed = Close(file->handle) || DosError("Error closing datastream");
+  else
+    DropAhead(file);
   VYR_FreeMemory(file->ahead);
   VYR_FreeMemory(file);
   return closed;
@@ -207,8 +213,8 @@ static bool DescribeFile(void *userdata, VYR_PropertiesID props) {
 }
 
 VYR_IOStream *VYR_IOFromBPTR(FileHandle *handle, const char *mode, bool autoclose) {
-  static constexpr VYR_IOStreamInterface iface = {
-      sizeof iface, FileSize, FileSeek, FileRead, FileWrite, FileFlush, FileClose};
+  static constexpr VYR_IOStreamInterface iface = {sizeof iface, FileSize,  FileSeek, FileRead,
+                                                  FileWrite,    FileFlush, FileClose};
   auto *file = AllocateRecord<FileStream>();
   VYR_IOStream *stream = file ? VYR_OpenIO(&iface, file) : nullptr;
   if (!stream) {

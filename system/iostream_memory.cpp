@@ -28,9 +28,12 @@ static int64_t MemorySize(void *userdata) { return int64_t(static_cast<MemoryStr
 static int64_t MemorySeek(void *userdata, int64_t offset, int whence) {
   auto *memory = static_cast<MemoryStream *>(userdata);
   int64_t from = 0, size = int64_t(memory->size);
-  if (whence == VYR_IO_SEEK_CURRENT) from = int64_t(memory->Position());
-  else if (whence == VYR_IO_SEEK_END) from = size;
-  else if (whence != VYR_IO_SEEK_START) return VYR_SetError("Unknown value for 'whence'"), -1;
+  if (whence == VYR_IO_SEEK_CURRENT)
+    from = int64_t(memory->Position());
+  else if (whence == VYR_IO_SEEK_END)
+    from = size;
+  else if (whence != VYR_IO_SEEK_START)
+    return VYR_SetError("Unknown value for 'whence'"), -1;
   int64_t target = from + std::clamp(offset, -from, size - from);
   memory->MoveTo(size_t(target));
   return target;
@@ -90,15 +93,15 @@ static VYR_IOStream *OpenMemory(const VYR_IOStreamInterface &iface, uint8_t *bas
 
 VYR_IOStream *VYR_IOFromMem(void *memory, size_t size) {
   if (!memory && size) return InvalidParameter("mem"), nullptr;
-  static constexpr VYR_IOStreamInterface iface = {
-      sizeof iface, MemorySize, MemorySeek, MemoryRead, MemoryWrite, nullptr, MemoryClose};
+  static constexpr VYR_IOStreamInterface iface = {sizeof iface, MemorySize, MemorySeek, MemoryRead,
+                                                  MemoryWrite,  nullptr,    MemoryClose};
   return OpenMemory(iface, static_cast<uint8_t *>(memory), size, DescribeMemory);
 }
 
 VYR_IOStream *VYR_IOFromConstMem(const void *memory, size_t size) {
   if (!memory && size) return InvalidParameter("mem"), nullptr;
-  static constexpr VYR_IOStreamInterface iface = {
-      sizeof iface, MemorySize, MemorySeek, MemoryRead, nullptr, nullptr, MemoryClose};
+  static constexpr VYR_IOStreamInterface iface = {sizeof iface, MemorySize, MemorySeek, MemoryRead,
+                                                  nullptr,      nullptr,    MemoryClose};
   return OpenMemory(iface, static_cast<uint8_t *>(const_cast<void *>(memory)), size, DescribeMemory);
 }
 
@@ -106,6 +109,16 @@ VYR_IOStream *VYR_IOFromConstMem(const void *memory, size_t size) {
 static bool DescribeDynamic(void *userdata, VYR_PropertiesID props) {
   auto *memory = static_cast<MemoryStream *>(userdata);
   return VYR_SetPointerProperty(props, VYR_PROP_IOSTREAM_DYNAMIC_MEMORY_POINTER, memory->base);
+}
+
+// A larger buffer in place of the one in the property, which the application may have taken. Null leaves all as it was.
+static void *MoveShared(MemoryStream *memory, VYR_PropertiesID props, size_t capacity) {
+  void *old = VYR_GetPointerProperty(props, VYR_PROP_IOSTREAM_DYNAMIC_MEMORY_POINTER, nullptr);
+  OwnedMemory<uint8_t> grown(static_cast<uint8_t *>(VYR_AllocateMemory(capacity)));
+  if (!grown || !VYR_SetPointerProperty(props, VYR_PROP_IOSTREAM_DYNAMIC_MEMORY_POINTER, grown.Get())) return nullptr;
+  if (memory->size) memcpy(grown.Get(), memory->base, memory->size);
+  VYR_FreeMemory(old);
+  return grown.Take();
 }
 
 // Makes room for count more bytes behind the capacity: in whole chunks, and by half as soon as that is more.
@@ -117,26 +130,24 @@ static bool Grow(MemoryStream *memory, size_t count) {
     return VYR_SetOutOfMemoryError();
   }
   if (CheckedAdd(memory->capacity, memory->capacity / 2, &half)) capacity = std::max(capacity, half / chunk * chunk);
-  void *grown = VYR_ReallocateMemory(memory->base, capacity);
+  void *grown = props ? MoveShared(memory, props, capacity) : VYR_ReallocateMemory(memory->base, capacity);
   if (!grown) return false;
   memory->base = static_cast<uint8_t *>(grown);
   memory->capacity = capacity;
-  return !props || DescribeDynamic(memory, props);
+  return true;
 }
 
 static size_t DynamicWrite(void *userdata, const void *buffer, size_t size, VYR_IOStatus *status) {
   auto *memory = static_cast<MemoryStream *>(userdata);
   size_t position = memory->Position();
-  bool fits = size <= memory->capacity - position || Grow(memory, size);
-  if (fits) {
-    memcpy(memory->base + position, buffer, size);
-    position += size;
-    memory->size = std::max(memory->size, position);
-  } else {
+  if (size > memory->capacity - position && !Grow(memory, size)) {
     *status = VYR_IO_STATUS_ERROR;
+    return 0;
   }
-  memory->MoveTo(position);  // the buffer may have moved, even without success
-  return fits ? size : 0;
+  memcpy(memory->base + position, buffer, size);
+  memory->size = std::max(memory->size, position + size);
+  memory->MoveTo(position + size);
+  return size;
 }
 
 static bool DynamicClose(void *userdata) {
@@ -149,7 +160,7 @@ static bool DynamicClose(void *userdata) {
 }
 
 VYR_IOStream *VYR_IOFromDynamicMem() {
-  static constexpr VYR_IOStreamInterface iface = {
-      sizeof iface, MemorySize, MemorySeek, MemoryRead, DynamicWrite, nullptr, DynamicClose};
+  static constexpr VYR_IOStreamInterface iface = {sizeof iface, MemorySize, MemorySeek,  MemoryRead,
+                                                  DynamicWrite, nullptr,    DynamicClose};
   return OpenMemory(iface, nullptr, 0, DescribeDynamic);
 }

@@ -35,8 +35,8 @@ inline bool ReadAtOnce(VYR_IOStream *stream, void *buffer, size_t size) {
   return true;
 }
 
-// A stream over an open file, or null with an error. With autoclose it takes the handle, on failure too; without, others
-// may move the handle's position between two calls.
+// A stream over an open file, or null with an error. With autoclose it takes the handle, on failure too; without,
+// others may move the handle's position between two calls.
 VYR_IOStream *VYR_IOFromBPTR(FileHandle *handle, const char *mode, bool autoclose);
 
 size_t VYR_IOprintf(VYR_IOStream *context, const char *format, ...) __attribute__((format(printf, 2, 3)));

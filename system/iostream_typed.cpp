@@ -4,18 +4,18 @@
 #include "base/bytes.h"
 #include "system/iostream_p.h"
 
-// Order is FromLE or FromBE. They undo themselves, so that they serve both ways.
-template <auto Order, class T>
+template <auto FromOrder, class T>
 static bool ReadNumber(VYR_IOStream *source, T *value) {
   T stored = 0;
-  bool whole = ReadAtOnce(source, &stored, sizeof stored) || VYR_ReadIO(source, &stored, sizeof stored) == sizeof stored;
-  if (value) *value = Order(stored);
+  bool whole =
+      ReadAtOnce(source, &stored, sizeof stored) || VYR_ReadIO(source, &stored, sizeof stored) == sizeof stored;
+  if (value) *value = FromOrder(stored);
   return whole;
 }
 
-template <auto Order, class T>
-static bool WriteNumber(VYR_IOStream *destination, T value) {
-  T stored = Order(value);
+// FromLE and FromBE undo themselves, so that they serve both ways.
+template <class T>
+static bool WriteNumber(VYR_IOStream *destination, T stored) {
   return VYR_WriteIO(destination, &stored, sizeof stored) == sizeof stored;
 }
 
@@ -34,17 +34,17 @@ bool VYR_ReadS64LE(VYR_IOStream *source, int64_t *value) { return ReadNumber<Fro
 bool VYR_ReadU64BE(VYR_IOStream *source, uint64_t *value) { return ReadNumber<FromBE<uint64_t>>(source, value); }
 bool VYR_ReadS64BE(VYR_IOStream *source, int64_t *value) { return ReadNumber<FromBE<int64_t>>(source, value); }
 
-bool VYR_WriteU8(VYR_IOStream *destination, uint8_t value) { return WriteNumber<FromBE<uint8_t>>(destination, value); }
-bool VYR_WriteS8(VYR_IOStream *destination, int8_t value) { return WriteNumber<FromBE<int8_t>>(destination, value); }
-bool VYR_WriteU16LE(VYR_IOStream *destination, uint16_t value) { return WriteNumber<FromLE<uint16_t>>(destination, value); }
-bool VYR_WriteS16LE(VYR_IOStream *destination, int16_t value) { return WriteNumber<FromLE<int16_t>>(destination, value); }
-bool VYR_WriteU16BE(VYR_IOStream *destination, uint16_t value) { return WriteNumber<FromBE<uint16_t>>(destination, value); }
-bool VYR_WriteS16BE(VYR_IOStream *destination, int16_t value) { return WriteNumber<FromBE<int16_t>>(destination, value); }
-bool VYR_WriteU32LE(VYR_IOStream *destination, uint32_t value) { return WriteNumber<FromLE<uint32_t>>(destination, value); }
-bool VYR_WriteS32LE(VYR_IOStream *destination, int32_t value) { return WriteNumber<FromLE<int32_t>>(destination, value); }
-bool VYR_WriteU32BE(VYR_IOStream *destination, uint32_t value) { return WriteNumber<FromBE<uint32_t>>(destination, value); }
-bool VYR_WriteS32BE(VYR_IOStream *destination, int32_t value) { return WriteNumber<FromBE<int32_t>>(destination, value); }
-bool VYR_WriteU64LE(VYR_IOStream *destination, uint64_t value) { return WriteNumber<FromLE<uint64_t>>(destination, value); }
-bool VYR_WriteS64LE(VYR_IOStream *destination, int64_t value) { return WriteNumber<FromLE<int64_t>>(destination, value); }
-bool VYR_WriteU64BE(VYR_IOStream *destination, uint64_t value) { return WriteNumber<FromBE<uint64_t>>(destination, value); }
-bool VYR_WriteS64BE(VYR_IOStream *destination, int64_t value) { return WriteNumber<FromBE<int64_t>>(destination, value); }
+bool VYR_WriteU8(VYR_IOStream *destination, uint8_t value) { return WriteNumber(destination, value); }
+bool VYR_WriteS8(VYR_IOStream *destination, int8_t value) { return WriteNumber(destination, value); }
+bool VYR_WriteU16LE(VYR_IOStream *destination, uint16_t value) { return WriteNumber(destination, FromLE(value)); }
+bool VYR_WriteS16LE(VYR_IOStream *destination, int16_t value) { return WriteNumber(destination, FromLE(value)); }
+bool VYR_WriteU16BE(VYR_IOStream *destination, uint16_t value) { return WriteNumber(destination, FromBE(value)); }
+bool VYR_WriteS16BE(VYR_IOStream *destination, int16_t value) { return WriteNumber(destination, FromBE(value)); }
+bool VYR_WriteU32LE(VYR_IOStream *destination, uint32_t value) { return WriteNumber(destination, FromLE(value)); }
+bool VYR_WriteS32LE(VYR_IOStream *destination, int32_t value) { return WriteNumber(destination, FromLE(value)); }
+bool VYR_WriteU32BE(VYR_IOStream *destination, uint32_t value) { return WriteNumber(destination, FromBE(value)); }
+bool VYR_WriteS32BE(VYR_IOStream *destination, int32_t value) { return WriteNumber(destination, FromBE(value)); }
+bool VYR_WriteU64LE(VYR_IOStream *destination, uint64_t value) { return WriteNumber(destination, FromLE(value)); }
+bool VYR_WriteS64LE(VYR_IOStream *destination, int64_t value) { return WriteNumber(destination, FromLE(value)); }
+bool VYR_WriteU64BE(VYR_IOStream *destination, uint64_t value) { return WriteNumber(destination, FromBE(value)); }
+bool VYR_WriteS64BE(VYR_IOStream *destination, int64_t value) { return WriteNumber(destination, FromBE(value)); }

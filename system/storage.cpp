@@ -29,9 +29,7 @@ VYR_Storage *VYR_OpenStorage(const VYR_StorageInterface *iface, void *userdata) 
   return storage;
 }
 
-static bool CheckStorage(const VYR_Storage *storage) {
-  return storage || VYR_SetError("Invalid storage container");
-}
+static bool CheckStorage(const VYR_Storage *storage) { return storage || VYR_SetError("Invalid storage container"); }
 
 bool VYR_CloseStorage(VYR_Storage *storage) {
   if (!CheckStorage(storage)) return false;
@@ -174,9 +172,12 @@ template <class Open>
 static VYR_Storage *OpenWith(const StorageBootstrap &bootstrap, Open open) {
   const char *hint = VYR_GetHint(bootstrap.hint);
   VYR_Storage *storage = !hint || !*hint || Names(hint, bootstrap.driver) ? open() : nullptr;
-  if (storage) VYR_LogChosenBackend(bootstrap.kind, bootstrap.driver);
-  else if (hint) VYR_SetError("%s not available", hint);
-  else VYR_SetError("%s", bootstrap.unavailable);
+  if (storage)
+    VYR_LogChosenBackend(bootstrap.kind, bootstrap.driver);
+  else if (hint)
+    VYR_SetError("%s not available", hint);
+  else
+    VYR_SetError("%s", bootstrap.unavailable);
   return storage;
 }
 

@@ -89,9 +89,9 @@ static bool OnTwoPaths(void *base, const char *oldpath, const char *newpath) {
 
 static uint64_t GenericSpace(void *) { return UINT64_MAX; }
 
-static constexpr VYR_StorageInterface kReadOnly = {
-    sizeof kReadOnly, GenericClose, nullptr, GenericEnumerate, GenericInfo, GenericRead,
-    nullptr, nullptr, nullptr, nullptr, nullptr, nullptr};
+static constexpr VYR_StorageInterface kReadOnly = {sizeof kReadOnly, GenericClose, nullptr, GenericEnumerate,
+                                                   GenericInfo,      GenericRead,  nullptr, nullptr,
+                                                   nullptr,          nullptr,      nullptr, nullptr};
 static constexpr VYR_StorageInterface kWritable = {sizeof kWritable,
                                                    GenericClose,
                                                    nullptr,

@@ -97,11 +97,11 @@ class Side {
       if (field < 3) reduction_.from[2 - shift / 8] = uint8_t(byte);
       return;
     }
+    if (!bits) return;
     const int right = 8 * byte + 8 - bits - shift;
     reduction_.right[field] = uint8_t(std::max(right, 0));
     reduction_.left[field] = uint8_t(std::max(-right, 0));
     reduction_.mask[field] = mask;
-    if (!bits) return;
     reduction_.used |= At(uint8_t(byte), 0xFF00 >> bits & 0xFF);
     reduction_.factor[byte] = uint16_t(1 << ((shift + bits - 2) & 31));
   }

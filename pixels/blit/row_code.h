@@ -178,7 +178,13 @@ INLINE bool AllClear(U32 words, U32 mask) {
   return !(words[0] & mask[0]);
 #endif
 }
-INLINE bool AllSet(U32 words, U32 mask) { return AllClear(~words, mask); }
+INLINE bool AllSet(U32 words, U32 mask) {
+#ifdef __AVX2__
+  return _mm256_testc_si256(__m256i(words), __m256i(mask));
+#else
+  return AllClear(~words, mask);
+#endif
+}
 
 // The channels of words as 16-bit numbers: those at bits 0 and 16, and those at bits 8 and 24.
 struct Channels {
@@ -271,6 +277,8 @@ INLINE U32 Mixed(U32 s, U32 d, const Prepared &p) {
       if (AllSet(s, p.alpha)) return s;
     if constexpr (mode == kBlend || mode == kMix || mode == kAdd)
       if (AllClear(s, p.alpha)) return d;
+    if constexpr (mode == kBlendPremultiplied)
+      if (AllClear(s, s)) return d;
 
     const U16 a = p.Opacity(s), rest = a ^ 0xFF;
     auto scale = [](U32 words, U16 factor) INLINED {
@@ -368,11 +376,10 @@ INLINE Pair Widen(U16 low, U16 high) {
   return {U32(vec_mergeh(high, low)), U32(vec_mergel(high, low))};
 #endif
 }
-// The low halves of words.
+// Numbers below 65536 as halves.
 INLINE U16 Narrow(U32 first, U32 second) {
 #if defined __AVX2__
-  const U32 low = AllWords(0xFFFF);
-  return U16(_mm256_permute4x64_epi64(_mm256_packus_epi32(__m256i(first & low), __m256i(second & low)), 0xD8));
+  return U16(_mm256_permute4x64_epi64(_mm256_packus_epi32(__m256i(first), __m256i(second)), 0xD8));
 #elif defined __SSE2__
   auto sign = [](U32 x) INLINED { return _mm_srai_epi32(_mm_slli_epi32(__m128i(x), 16), 16); };
   return U16(_mm_packs_epi32(sign(first), sign(second)));
@@ -405,7 +412,8 @@ void Expand16(const Rows &rows, const Expansion &how) {
 
 template <bool summed>
 INLINE void Reduce16As(const Rows &rows, const Reduction &how) {
-  const U32 set = AllWords(how.set), used = AllWords(how.used);
+  const U32 set = AllWords(how.set), used_even = AllWords(how.used & 0x00FF00FF);
+  const U16 used_odd = U16(AllWords(how.used >> 8 & 0x00FF00FF));
   const U16 even = U16(AllWords(how.factor[0] | uint32_t(how.factor[2]) << 16)),
             odd = U16(AllWords(how.factor[1] | uint32_t(how.factor[3]) << 16));
   const U32 mask[] = {AllWords(how.mask[0]), AllWords(how.mask[1]), AllWords(how.mask[2]), AllWords(how.mask[3])};
@@ -413,8 +421,7 @@ INLINE void Reduce16As(const Rows &rows, const Reduction &how) {
   const int left[] = {how.left[0], how.left[1], how.left[2], how.left[3]};
   auto reduce = [&](U32 words) INLINED {
     if constexpr (summed) {
-      const Channels c = Split(words & used);
-      return (MultiplyAdd(c.even, even) + MultiplyAdd(c.odd, odd)) >> 6 | set;
+      return (MultiplyAdd(U16(words & used_even), even) + MultiplyAdd(U16(words) >> 8 & used_odd, odd)) >> 6 | set;
     } else {
       auto field = [&](int i) INLINED { return words >> right[i] << left[i] & mask[i]; };
       return field(0) | field(1) | field(2) | field(3) | set;
@@ -448,7 +455,8 @@ template <bool wide_green>
 INLINE void Over16As(const Rows &rows) {
   Run<kHalves, 2, 4>(rows, [&](uint8_t *to, const uint8_t *old, const uint8_t *from) INLINED {
     const U32 first = Load(from), second = Load(from + kVector);
-    const U16 high = Narrow(first >> 16, second >> 16), low = Narrow(first, second), d = U16(Load(old));
+    const U16 high = Narrow(first >> 16, second >> 16), low = Narrow(first & 0xFFFF, second & 0xFFFF),
+              d = U16(Load(old));
     const Fields s = {S16(high >> 3 & 31), S16(low >> (wide_green ? 10 : 11)), S16(low >> 3 & 31)};
     const S16 opacity = S16(high >> 11);
     U16 result = Blend<wide_green>(s, Take<wide_green>(d), opacity);
@@ -533,7 +541,8 @@ void Average16(const Rows &rows, const Blend16 &how) {
 // Pixels of three bytes.
 
 #ifdef __AVX2__
-void Expand24(const Rows &rows, const Expansion &how) {
+template <bool keeps>
+INLINE void Expand24As(const Rows &rows, const Expansion &how) {
   // Eight pixels: the first half from byte 0 on, the second half ends with byte 24.
   alignas(32) uint8_t control[32];
   for (int i = 0; i < 32; ++i)
@@ -544,19 +553,27 @@ void Expand24(const Rows &rows, const Expansion &how) {
     const __m128i first = _mm_loadu_si128(reinterpret_cast<const __m128i *>(from)),
                   second = _mm_loadu_si128(reinterpret_cast<const __m128i *>(from + 8));
     const __m256i bytes = _mm256_inserti128_si256(_mm256_castsi128_si256(first), second, 1);
-    Store(to, U32(_mm256_shuffle_epi8(bytes, pick)) | set | (Load(old) & keep));
+    const U32 words = U32(_mm256_shuffle_epi8(bytes, pick)) | set;
+    Store(to, keeps ? words | (Load(old) & keep) : words);
   });
+}
+void Expand24(const Rows &rows, const Expansion &how) {
+  how.keep ? Expand24As<true>(rows, how) : Expand24As<false>(rows, how);
 }
 
 void Reduce24(const Rows &rows, const Reduction &how) {
+  // Sixteen pixels are twice 24 bytes: 32 and 16 are stored.
   alignas(32) uint8_t control[32];
   for (int i = 0; i < 32; ++i) control[i] = i % 16 < 12 ? uint8_t(i % 16 / 3 * 4 + how.from[i % 16 % 3]) : 0x80;
   const __m256i pick = _mm256_load_si256(reinterpret_cast<const __m256i *>(control));
-  const __m256i close = _mm256_setr_epi32(0, 1, 2, 4, 5, 6, 3, 7);
-  Run<8, 3, 4>(rows, [&](uint8_t *to, const uint8_t *, const uint8_t *from) INLINED {
-    const __m256i bytes = _mm256_permutevar8x32_epi32(_mm256_shuffle_epi8(__m256i(Load(from)), pick), close);
-    _mm_storeu_si128(reinterpret_cast<__m128i *>(to), _mm256_castsi256_si128(bytes));
-    _mm_storel_epi64(reinterpret_cast<__m128i *>(to + 16), _mm256_extracti128_si256(bytes, 1));
+  const __m256i start = _mm256_setr_epi32(0, 1, 2, 4, 5, 6, 3, 7), end = _mm256_setr_epi32(2, 4, 5, 6, 3, 7, 0, 1);
+  auto eight = [&](const uint8_t *from, __m256i order) INLINED {
+    return _mm256_permutevar8x32_epi32(_mm256_shuffle_epi8(__m256i(Load(from)), pick), order);
+  };
+  Run<16, 3, 4>(rows, [&](uint8_t *to, const uint8_t *, const uint8_t *from) INLINED {
+    const __m256i first = eight(from, start), second = eight(from + 32, end);
+    Store(to, U32(_mm256_blend_epi32(first, second, 0xC0)));
+    _mm_storeu_si128(reinterpret_cast<__m128i *>(to + 32), _mm256_castsi256_si128(second));
   });
 }
 #else

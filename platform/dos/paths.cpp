@@ -101,8 +101,6 @@ std::string SettingsFolder() {
     }
     parent = home + "/.config";
   }
-  std::error_code error;
-  fs::create_directories(parent + "/morphos", error);
   return parent + "/morphos";
 }
 
@@ -199,7 +197,7 @@ Place Follow(std::string path, const std::string &rest, bool afterAssign) {
       path += "/" + Match(path, rest.substr(start, end - start));
       FillVariables(path);
     } else if (afterAssign) {
-      if (path == paths.ram) return Nowhere(ERROR_OBJECT_NOT_FOUND);  // a volume has no parent
+      if (SystemName(path) == "RAM:") return Nowhere(ERROR_OBJECT_NOT_FOUND);  // a volume has no parent
       path = path.substr(0, std::max<size_t>(path.rfind('/'), 1));
     }
   }
@@ -224,6 +222,8 @@ Place Find(const char *name) {
   size_t colon = path.find(':');
   if (colon < path.find('/')) {
     std::string root = Assigned(path.substr(0, colon));
+    std::error_code error;
+    if (colon == 6 && !strncasecmp(name, "ENVARC", 6)) fs::create_directories(root, error);  // at its first use
     if (!root.empty()) return Follow(root, path.substr(colon + 1), true);
     if (!Exists(here)) return Nowhere(ERROR_DEVICE_NOT_MOUNTED);
   }

@@ -51,9 +51,10 @@ TEST_F(Assertions, AreReportedAtTheEnd) {
   VYR_Quit();
   VYR_SetLogOutputFunction(VYR_GetDefaultLogOutputFunction(), nullptr);
   EXPECT_EQ(count, 2);
-  EXPECT_EQ(lines,
-            "\n\nVYR assertion report.|All VYR assertions between last init/quit:\n|'1 > 2'\n    * function (file.c:12)\n"
-            "    * triggered 2 times.\n    * always ignore: no.||");
+  EXPECT_EQ(
+      lines,
+      "\n\nVYR assertion report.|All VYR assertions between last init/quit:\n|'1 > 2'\n    * function (file.c:12)\n"
+      "    * triggered 2 times.\n    * always ignore: no.||");
   EXPECT_FALSE(VYR_GetAssertionReport());
   EXPECT_EQ(record.trigger_count, 0u);
 }

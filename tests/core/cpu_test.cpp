@@ -14,8 +14,8 @@ TEST_F(CPU, TheHintTakesFeaturesAway) {
   const struct {
     const char *mask;
     bool altivec;
-  } cases[] = {{nullptr, true},      {"", true},      {"-altivec", false},       {"-all,+altivec", true},
-               {"-all", false},      {"sse2", true},  {"-all,nothing,", false},  {"-Altivec,+all", true},
+  } cases[] = {{nullptr, true},        {"", true},     {"-altivec", false},      {"-all,+altivec", true},
+               {"-all", false},        {"sse2", true}, {"-all,nothing,", false}, {"-Altivec,+all", true},
                {"-all,altivec", true}, {"-alt", true}, {"-altivec,-sse", false}, {"-altivec,all", true}};
   SetSystemAttribute(SYSTEMINFOTYPE_ALTIVEC, 1);
   for (const auto &known : cases) {

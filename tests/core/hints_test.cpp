@@ -45,7 +45,7 @@ TEST_F(Hints, ReadsBooleans) {
   const struct {
     const char *text;
     bool with_true, with_false;
-  } cases[] = {{nullptr, true, false}, {"", true, false},     {"0", false, false}, {"0x1", false, false},
+  } cases[] = {{nullptr, true, false},  {"", true, false},      {"0", false, false}, {"0x1", false, false},
                {"FaLSe", false, false}, {"false ", true, true}, {"no", true, true},  {"1", true, true}};
   for (const auto &known : cases) {
     VYR_SetHint("B", known.text);

@@ -3,7 +3,6 @@
 #include <proto/threadpool.h>
 
 #include <atomic>
-#include <barrier>
 #include <thread>
 
 static thread_local void *entered;
@@ -18,16 +17,16 @@ class Pool : public testing::Test {
 
 TEST_F(Pool, BeginsANewTaskWhenAllAreBusy) {
   constexpr int kCount = 12;
-  std::barrier together(kCount + 1);  // passed only when all run at once
+  std::atomic<int> here = 0;
   int32_t items[kCount];
   for (int32_t &item : items) {
-    item = QueueWorkItem(pool, [](void *barrier) {
+    item = QueueWorkItem(pool, [](void *count) {
       EXPECT_NE(entered, nullptr);
-      static_cast<decltype(together) *>(barrier)->arrive_and_wait();
-    }, &together);
+      auto &here = *static_cast<std::atomic<int> *>(count);
+      for (++here; here < kCount;) std::this_thread::yield();  // ends only when all run at once
+    }, &here);
     EXPECT_NE(item, -1);
   }
-  together.arrive_and_wait();
   for (int32_t item : items) WaitWorkItem(pool, item);
 }
 

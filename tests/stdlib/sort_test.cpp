@@ -98,7 +98,25 @@ TEST(Sort, TakesOrderedInputInItsStride) {
   }
 }
 
-// Comparisons of careless callers; such a sort once ran off the array.
+TEST(Sort, NeedsNoMemory) {
+  VYR_AllocateFunction allocate;
+  VYR_AllocateZeroedFunction allocate_zeroed;
+  VYR_ReallocateFunction reallocate;
+  VYR_FreeFunction release;
+  struct Record {
+    uint32_t key;
+    char rest[76];
+  };
+  std::vector<Record> records(500);
+  for (uint32_t i = 0; i < 500; ++i) records[i].key = i * 7 % 500 << 16;
+  VYR_GetMemoryFunctions(&allocate, &allocate_zeroed, &reallocate, &release);
+  VYR_SetMemoryFunctions([](size_t) -> void * { return nullptr; }, allocate_zeroed, reallocate, release);
+  VYR_Sort(records.data(), records.size(), sizeof(Record), CompareKeys);
+  VYR_SetMemoryFunctions(allocate, allocate_zeroed, reallocate, release);
+  for (uint32_t i = 0; i < 500; ++i) ASSERT_EQ(records[i].key, i << 16);
+}
+
+// Comparisons of careless callers, with which a plain partition runs off the array.
 TEST(Sort, StaysInsideWithAnyCompare) {
   const VYR_CompareCallback careless[] = {
       [](const void *, const void *) { return -1; }, [](const void *, const void *) { return 1; },

@@ -177,7 +177,7 @@ TEST(Utf8, CopiesWholeCharacters) {
       {"\U0001F600", 5, "\U0001F600"},
       {"\x80\x80", 2, "\x80"},
       {"a\xC3", 9, "a"},
-      // A stray byte once took all text from the last character outside ASCII with it.
+      // A stray byte at the end takes nothing else with it.
       {"\u00E9 and more\x80", 99, "\u00E9 and more\x80"},
       {"\u20AC\x80", 99, "\u20AC\x80"},
   };

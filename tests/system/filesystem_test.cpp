@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "temporary_folder.h"
+#include "tests/sweep.h"
 
 using Names = std::vector<std::string>;
 
@@ -26,21 +27,25 @@ static Names Glob(const std::string &path, const char *pattern, VYR_GlobFlags fl
 
 TEST(Glob, FindsWhatMatches) {
   TemporaryFolder folder;
-  for (auto name : {"a.txt", "B.TXT", "abc", "ab/c", "ab/c.txt", "deep/er/x.txt", "Stra\u00DFe"}) folder.Write(name, "");
+  for (auto name : {"a.txt", "B.TXT", "abc", "ab/c", "ab/c.txt", "deep/er/x.txt", "Stra\u00DFe"})
+    folder.Write(name, "");
   struct {
     const char *pattern;
     VYR_GlobFlags flags;
     Names found;
-  } cases[] = {{"*.txt", 0, {"a.txt"}},
-               {"*.txt", VYR_GLOB_CASEINSENSITIVE, {"B.TXT", "a.txt"}},
-               {"*/*.txt", 0, {"ab/c.txt"}},
-               {"AB/C", VYR_GLOB_CASEINSENSITIVE, {"ab/c"}},
-               {"STRASSE", VYR_GLOB_CASEINSENSITIVE, {"Stra\u00DFe"}},
-               {"a*c", 0, {"abc"}},
-               {"ab?c", 0, {}},
-               {"deep/*/*", 0, {"deep/er/x.txt"}},
-               {"nothing", 0, {}},
-               {nullptr, 0, {"B.TXT", "Stra\u00DFe", "a.txt", "ab", "ab/c", "ab/c.txt", "abc", "deep", "deep/er", "deep/er/x.txt"}}};
+  } cases[] = {
+      {"*.txt", 0, {"a.txt"}},
+      {"*.txt", VYR_GLOB_CASEINSENSITIVE, {"B.TXT", "a.txt"}},
+      {"*/*.txt", 0, {"ab/c.txt"}},
+      {"AB/C", VYR_GLOB_CASEINSENSITIVE, {"ab/c"}},
+      {"STRASSE", VYR_GLOB_CASEINSENSITIVE, {"Stra\u00DFe"}},
+      {"a*c", 0, {"abc"}},
+      {"ab?c", 0, {}},
+      {"deep/*/*", 0, {"deep/er/x.txt"}},
+      {"nothing", 0, {}},
+      {nullptr,
+       0,
+       {"B.TXT", "Stra\u00DFe", "a.txt", "ab", "ab/c", "ab/c.txt", "abc", "deep", "deep/er", "deep/er/x.txt"}}};
   for (auto &c : cases) {
     EXPECT_EQ(Glob(folder.Path(), c.pattern, c.flags), c.found) << (c.pattern ? c.pattern : "all");
     EXPECT_EQ(Glob(folder.Path() + "//", c.pattern, c.flags), c.found);
@@ -185,4 +190,33 @@ TEST(Locations, AreWhereTheSystemSays) {
   char *current = VYR_GetCurrentDirectory();
   EXPECT_EQ(current, std::filesystem::current_path().string() + "/");
   VYR_FreeMemory(current);
+}
+
+TEST(Files, SurviveEveryLackOfMemory) {
+  TemporaryFolder folder;
+  SetAssign("ENVARC", folder.Path().c_str());
+  static std::string name, copy;
+  name = folder / "file", copy = folder / "copy";
+  SweepAllocations([] {
+    char text[3000] = "text", back[4];
+    if (!VYR_SaveFile(name.c_str(), text, sizeof text)) return false;
+    void *data = VYR_LoadFile(name.c_str(), nullptr);
+    VYR_FreeMemory(data);
+    if (!data || !VYR_CopyFile(name.c_str(), copy.c_str())) return false;
+
+    VYR_IOStream *memory = VYR_IOFromDynamicMem();
+    bool written = memory && VYR_GetIOProperties(memory) && VYR_WriteIO(memory, text, 3000) == 3000;
+    if (written) written = VYR_WriteIO(memory, text, 3000) == 3000;
+    VYR_CloseIO(memory);
+    if (!written) return false;
+
+    char **found = VYR_GlobDirectory("ENVARC:", "F*", VYR_GLOB_CASEINSENSITIVE, nullptr);
+    VYR_FreeMemory(found);
+    VYR_Storage *storage = found ? VYR_OpenUserStorage("Makers", "Game", 0) : nullptr;
+    bool stored = storage && VYR_WriteStorageFile(storage, "file", text, 4) &&
+                  VYR_ReadStorageFile(storage, "file", back, 4) && VYR_RemoveStoragePath(storage, "file");
+    if (storage) VYR_CloseStorage(storage);
+    return stored;
+  });
+  SetAssign("ENVARC", nullptr);
 }

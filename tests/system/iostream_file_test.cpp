@@ -84,8 +84,12 @@ TEST(FileStream, ReadsAheadUnnoticed) {
         position += text.size();
         break;
       }
-      case 2: ASSERT_EQ(VYR_TellIO(stream), int64_t(position)); break;
-      case 3: ASSERT_TRUE(VYR_FlushIO(stream)); break;
+      case 2:
+        ASSERT_EQ(VYR_TellIO(stream), int64_t(position));
+        break;
+      case 3:
+        ASSERT_TRUE(VYR_FlushIO(stream));
+        break;
       default:
         got.resize(size);
         ASSERT_EQ(VYR_ReadIO(stream, got.data(), size), std::min(size, left));

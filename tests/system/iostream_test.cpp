@@ -44,12 +44,18 @@ TEST(MemoryStream, SeeksInsideItsBlock) {
     int64_t offset;
     int whence;
     int64_t position;
-  } cases[] = {{4, VYR_IO_SEEK_START, 4},           {3, VYR_IO_SEEK_CURRENT, 7},
-               {-3, VYR_IO_SEEK_END, 7},            {-5, VYR_IO_SEEK_START, 0},
-               {5, VYR_IO_SEEK_END, 10},            {INT64_MAX, VYR_IO_SEEK_CURRENT, 10},
-               {INT64_MIN, VYR_IO_SEEK_END, 0},     {0x100000002, VYR_IO_SEEK_START, 10},
-               {-0x100000001, VYR_IO_SEEK_END, 0},  {1, 3, -1},
-               {1, -1, -1},                         {0, VYR_IO_SEEK_CURRENT, 0}};
+  } cases[] = {{4, VYR_IO_SEEK_START, 4},
+               {3, VYR_IO_SEEK_CURRENT, 7},
+               {-3, VYR_IO_SEEK_END, 7},
+               {-5, VYR_IO_SEEK_START, 0},
+               {5, VYR_IO_SEEK_END, 10},
+               {INT64_MAX, VYR_IO_SEEK_CURRENT, 10},
+               {INT64_MIN, VYR_IO_SEEK_END, 0},
+               {0x100000002, VYR_IO_SEEK_START, 10},
+               {-0x100000001, VYR_IO_SEEK_END, 0},
+               {1, 3, -1},
+               {1, -1, -1},
+               {0, VYR_IO_SEEK_CURRENT, 0}};
   for (auto &c : cases) EXPECT_EQ(VYR_SeekIO(stream, c.offset, c.whence), c.position) << c.offset << " " << c.whence;
   VYR_CloseIO(stream);
 }
@@ -196,8 +202,10 @@ TEST(WholeStream, SavesAllOrFails) {
     SCOPED_TRACE(c.name);
     EXPECT_EQ(VYR_SaveFileToStream(Open(&c.script), text.data(), text.size(), true), !c.error);
     EXPECT_EQ(c.script.closed, 1);
-    if (c.error) EXPECT_STREQ(VYR_GetError(), c.error);
-    else EXPECT_EQ(c.script.data, text);
+    if (c.error)
+      EXPECT_STREQ(VYR_GetError(), c.error);
+    else
+      EXPECT_EQ(c.script.data, text);
   }
 }
 
@@ -225,10 +233,10 @@ TEST(Numbers, KeepTheirByteOrder) {
               VYR_WriteU32LE(stream, 0x12345678) && VYR_WriteS32LE(stream, -2) && VYR_WriteU32BE(stream, 0x12345678) &&
               VYR_WriteS32BE(stream, -2) && VYR_WriteU64LE(stream, 0x123456789ABCDEF0) && VYR_WriteS64LE(stream, -2) &&
               VYR_WriteU64BE(stream, 1) && VYR_WriteS64BE(stream, -2));
-  const uint8_t expected[] = {0x12, 0xFE, 0x34, 0x12, 0xFE, 0xFF, 0x12, 0x34, 0xFF, 0xFE,
-                              0x78, 0x56, 0x34, 0x12, 0xFE, 0xFF, 0xFF, 0xFF, 0x12, 0x34, 0x56, 0x78, 0xFF, 0xFF, 0xFF, 0xFE,
-                              0xF0, 0xDE, 0xBC, 0x9A, 0x78, 0x56, 0x34, 0x12, 0xFE, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF,
-                              0, 0, 0, 0, 0, 0, 0, 1, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFE};
+  const uint8_t expected[] = {0x12, 0xFE, 0x34, 0x12, 0xFE, 0xFF, 0x12, 0x34, 0xFF, 0xFE, 0x78, 0x56, 0x34, 0x12, 0xFE,
+                              0xFF, 0xFF, 0xFF, 0x12, 0x34, 0x56, 0x78, 0xFF, 0xFF, 0xFF, 0xFE, 0xF0, 0xDE, 0xBC, 0x9A,
+                              0x78, 0x56, 0x34, 0x12, 0xFE, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0,    0,    0,
+                              0,    0,    0,    0,    1,    0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFE};
   uint8_t written[sizeof expected];
   VYR_SeekIO(stream, 0, VYR_IO_SEEK_START);
   ASSERT_EQ(VYR_ReadIO(stream, written, sizeof written), sizeof written);

@@ -18,9 +18,18 @@ TEST(Storage, LetsNoPathOut) {
   const char *relative = "Relative paths not permitted", *absolute = "Absolute paths not permitted";
   struct {
     const char *path, *error;
-  } refused[] = {{"../secret", relative}, {"sub/../../secret", relative}, {"a/./b", relative}, {"a/..", relative},
-                 {".", relative},         {"..", relative},               {"/", relative},     {"/secret", relative},
-                 {"sub//.hidden", relative}, {"sub//", relative},         {"RAM:x", absolute}, {":secret", absolute},
+  } refused[] = {{"../secret", relative},
+                 {"sub/../../secret", relative},
+                 {"a/./b", relative},
+                 {"a/..", relative},
+                 {".", relative},
+                 {"..", relative},
+                 {"/", relative},
+                 {"/secret", relative},
+                 {"sub//.hidden", relative},
+                 {"sub//", relative},
+                 {"RAM:x", absolute},
+                 {":secret", absolute},
                  {"..\\secret", "Windows-style path separators ('\\') not permitted, use '/' instead."}};
   for (auto &r : refused) {
     SCOPED_TRACE(r.path);
@@ -130,8 +139,10 @@ TEST(Storage, AsksTheHintForItsDriver) {
     VYR_SetHint("VYR_STORAGE_TITLE_DRIVER", c.hint);
     VYR_Storage *storage = VYR_OpenTitleStorage(nullptr, 0);
     EXPECT_EQ(!storage, !!c.error);
-    if (storage) VYR_CloseStorage(storage);
-    else EXPECT_STREQ(VYR_GetError(), c.error);
+    if (storage)
+      VYR_CloseStorage(storage);
+    else
+      EXPECT_STREQ(VYR_GetError(), c.error);
   }
   VYR_ResetHint("VYR_STORAGE_TITLE_DRIVER");
 }

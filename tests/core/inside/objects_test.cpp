@@ -73,7 +73,8 @@ TEST(Objects, DeviceNamesAreTidy) {
       {0, 0, nullptr, nullptr, nullptr, nullptr},
   };
   for (const auto &known : cases) {
-    char *name = VYR_CreateDeviceName(known.vendor, known.product, known.vendor_name, known.product_name, known.default_name);
+    char *name =
+        VYR_CreateDeviceName(known.vendor, known.product, known.vendor_name, known.product_name, known.default_name);
     EXPECT_STREQ(name, known.expected);
     VYR_FreeMemory(name);
   }
@@ -89,8 +90,8 @@ TEST(Objects, NumbersAndFractions) {
   const struct {
     float value;
     int numerator, denominator;
-  } fractions[] = {{0, 0, 1}, {0.5f, 1, 2}, {60, 60, 1}, {59.94f, 2997, 50}, {59.94006f, 60000, 1001},
-                   {1e12f, 0x7FFFFFFF, 1}};
+  } fractions[] = {
+      {0, 0, 1}, {0.5f, 1, 2}, {60, 60, 1}, {59.94f, 2997, 50}, {59.94006f, 60000, 1001}, {1e12f, 0x7FFFFFFF, 1}};
   for (const auto &known : fractions) {
     int numerator, denominator;
     VYR_CalculateFraction(known.value, &numerator, &denominator);

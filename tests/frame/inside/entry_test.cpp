@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 #include <vyr3/vyr3.h>
 
+#include <thread>
+
 #include <control_exec.h>
 
 #include "frame/resources.h"
@@ -71,16 +73,17 @@ TEST(Linkage, KeepsTheFirstOne) {
 }
 
 TEST(Exit, CallsTheHookThenWaitsForEver) {
-  GTEST_FLAG_SET(death_test_style, "threadsafe");
-  EXPECT_EXIT({
-    VYR_LibSetExitHook(_exit);
+  static std::atomic<int> status, waits;
+  VYR_LibSetExitHook([](int value) { status = value; });
+  OnWaitForever([](void *) { ++waits; }, nullptr);
+  std::thread([opener = current_opener] {
+    OpenerScope scope(opener);
     VYR_LibExit(5);
-  }, testing::ExitedWithCode(5), "");
-  EXPECT_EXIT({
-    VYR_LibSetExitHook(nullptr);
-    OnWaitForever([](void *) { _exit(6); }, nullptr);
-    VYR_LibExit(5);
-  }, testing::ExitedWithCode(6), "");
+  }).detach();
+  while (!waits) VYR_Delay(1);
+  EXPECT_EQ(status, 5);
+  OnWaitForever(nullptr, nullptr);
+  VYR_LibSetExitHook(nullptr);
 }
 
 TEST(Slots, ThatAreNotBuiltSaySo) {
