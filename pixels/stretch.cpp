@@ -74,27 +74,40 @@ class ColumnMemory {
 
   // Fills in the piece of a row that begins at a destination pixel; returns its first source pixel.
   int Find(const StretchAxis &x, int start, bool linear, Columns *columns) const {
+    int first = linear ? PlaceBetween(x, start).first : NearestPlace(x, start);
     columns->place = memory_;
     columns->share = memory_ + capacity_;
     columns->mixed = reinterpret_cast<uint8_t *>(memory_ + capacity_ * 2);
-    columns->spread = int((7 * x.step + 65535) >> 16);
-    auto place_of = [&](int i) { return linear ? PlaceBetween(x, i) : Between{NearestPlace(x, i), 0}; };
-    int first = place_of(start).first, count = 0;
     columns->room = x.size - first;
-    for (; count < capacity_ && start + count < x.count; count++) {
-      Between place = place_of(start + count);
-      int last = place.first - first + (place.share != 0);
-      if (linear && count && last >= source_capacity_) break;
-      columns->place[count] = uint32_t(place.first - first);
-      columns->share[count] = place.share;
-      columns->last = last;
-    }
-    columns->count = count;
-    columns->pairs = x.step == 2 << 16 && columns->share[0] == columns->share[count - 1];
+    columns->spread = int((7 * x.step + 65535) >> 16);
+    columns->stride = x.step & 0xFFFF ? 0 : int(x.step >> 16);
+    columns->count = std::min(capacity_, x.count - start);
+    if (source_capacity_ < x.size && linear)  // a piece must not need more than that
+      columns->count = int(std::clamp<int64_t>((int64_t(source_capacity_ - 2) << 16) / x.step, 1, columns->count));
+    StretchAxis rest = {columns->room, columns->count, x.start + start * x.step - (int64_t(first) << 16), x.step};
+    if (linear) FindBetween(rest, columns);
+    else FindNearest(rest, columns);
+    columns->pairs = columns->stride == 2 && (!linear || columns->share[0] == columns->share[columns->count - 1]);
     return first;
   }
 
  private:
+  static void FindNearest(const StretchAxis &x, Columns *columns) {
+    uint32_t position = uint32_t(x.start), step = uint32_t(x.step);
+    for (int i = 0; i < x.count; i++, position += step) columns->place[i] = position >> 16;
+  }
+
+  static void FindBetween(const StretchAxis &x, Columns *columns) {
+    int64_t position = x.start, end = int64_t(x.size - 1) << 16;
+    uint32_t *place = columns->place, *share = columns->share;
+    int i = 0;
+    for (; i < x.count && position < 0; i++, position += x.step) place[i] = share[i] = 0;
+    for (; i < x.count && position < end; i++, position += x.step)
+      place[i] = uint32_t(position >> 16), share[i] = uint32_t(position >> 9 & 127);
+    for (; i < x.count; i++) place[i] = uint32_t(x.size - 1), share[i] = 0;
+    columns->last = int(place[x.count - 1] + (share[x.count - 1] != 0));
+  }
+
   static constexpr int kPiece = 256;
   uint32_t here_[4 * kPiece + kSpareColumns];
   uint32_t *memory_;

@@ -132,26 +132,29 @@ WIDE static int CopyFar(const uint8_t *from, uint8_t *to, const Columns &columns
   return i;
 }
 
-// Much smaller. The next row lies ahead bytes further on: the processor does not foresee that.
-WIDE static int CopySparse(const uint8_t *from, uint8_t *to, ptrdiff_t ahead, const Columns &columns) {
-  auto pixel = [&](int x) { return LoadWord<int>(from + columns.place[x] * 4); };
+WIDE static int CopySparse(const uint8_t *from, uint8_t *to, const Columns &columns) {
+  auto copy = [=](int i, const uint8_t *a, const uint8_t *b, const uint8_t *c, const uint8_t *d) WIDE {
+    __m128i pixels = _mm_setr_epi32(LoadWord<int>(a), LoadWord<int>(b), LoadWord<int>(c), LoadWord<int>(d));
+    _mm_storeu_si128(reinterpret_cast<__m128i *>(to + i * 4), pixels);
+  };
   int i = 0;
-  for (; i + 4 <= columns.count; i += 4) {
-    const uint8_t *next = from + columns.place[i] * 4 + ahead;
-    __builtin_prefetch(next), __builtin_prefetch(next + 64);
-    _mm_storeu_si128(reinterpret_cast<__m128i *>(to + i * 4),
-                     _mm_setr_epi32(pixel(i), pixel(i + 1), pixel(i + 2), pixel(i + 3)));
+  if (ptrdiff_t stride = columns.stride * 4) {
+    for (; i + 4 <= columns.count; i += 4, from += 4 * stride)
+      copy(i, from, from + stride, from + 2 * stride, from + 3 * stride);
+  } else {
+    const uint32_t *place = columns.place;
+    for (; i + 4 <= columns.count; i += 4)
+      copy(i, from + place[i] * 4, from + place[i + 1] * 4, from + place[i + 2] * 4, from + place[i + 3] * 4);
   }
   return i;
 }
 
 WIDE static void CopyNearestWide(const StretchedRows &rows, const Columns &columns) {
-  ptrdiff_t ahead = ptrdiff_t(rows.y.step >> 16) * rows.from_pitch;
   CopyEachRow(rows, size_t(columns.count) * 4, [&](const uint8_t *from, uint8_t *to, ptrdiff_t twin) WIDE {
     int i, twins = 0;
     if (columns.spread < 8) i = twins = CopyNear(from, to, twin, columns);
     else if (columns.pairs) i = CopyPairs(from, to, columns);
-    else i = columns.spread < 16 ? CopyFar(from, to, columns) : CopySparse(from, to, ahead, columns);
+    else i = columns.spread < 16 ? CopyFar(from, to, columns) : CopySparse(from, to, columns);
     for (; i < columns.count; i++) StoreWord(to + i * 4, LoadWord<uint32_t>(from + columns.place[i] * 4));
     if (twin) memcpy(to + twin + twins * 4, to + twins * 4, size_t(columns.count - twins) * 4);
   });
@@ -227,16 +230,11 @@ WIDE static inline __m256i Pair(__m256i neighbours) {
 
 // Mixes only the neighbours that are needed: for samples far from each other.
 WIDE static void MixSparse(const StretchedRows &rows, const Columns &columns) {
-  ptrdiff_t ahead = ptrdiff_t(rows.y.step >> 16) * rows.from_pitch;
   MixEachRow(rows, [&](const RowPair &pair, uint8_t *to) WIDE {
     const __m256i weights = RowWeights(pair.share);
     int i = 0;
     for (; i + 8 <= columns.count && int(columns.place[i + 7]) + 2 <= columns.room; i += 8) {
       const uint32_t *place = columns.place + i;
-      for (int line = 0; line < 4; line++) {
-        __builtin_prefetch(pair.upper + *place * 4 + ahead + line * 64);
-        __builtin_prefetch(pair.lower + *place * 4 + ahead + line * 64);
-      }
       __m256i low = MixBytes(LoadFour(pair.upper, place), LoadFour(pair.lower, place), weights);
       __m256i high = MixBytes(LoadFour(pair.upper, place + 2), LoadFour(pair.lower, place + 2), weights);
       Store(to + i * 4, MixPairs(Pair(low), Pair(high), columns.share + i));

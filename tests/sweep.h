@@ -52,7 +52,7 @@ inline void Release(void *memory) {
 // False when the scene made fewer requests than that.
 template <class Scene>
 bool Run(Scene scene, long first, long last) {
-  allocator.requests = 0;
+  allocator.requests = allocator.live = 0;
   allocator.first = first;
   allocator.last = last;
   if (!scene()) {

@@ -34,8 +34,10 @@ std::vector<Item> ReadTemplate(const std::string &pattern) {
   std::string word;
   bool option = false;
   auto end = [&] {
-    if (option) items.back().options += toupper(word[0]);
-    else items.back().names.push_back(word);
+    if (option)
+      items.back().options += toupper(word[0]);
+    else
+      items.back().names.push_back(word);
     word.clear();
   };
   for (char c : pattern) {
@@ -88,7 +90,8 @@ struct Line {
 
 class Reader {
  public:
-  Reader(const char *pattern, std::string text, Memory *memory) : items_(ReadTemplate(pattern)), line_{text}, memory_(memory) {}
+  Reader(const char *pattern, std::string text, Memory *memory)
+      : items_(ReadTemplate(pattern)), line_{text}, memory_(memory) {}
 
   int32_t Read() {
     while (!line_.AtEnd())

@@ -20,7 +20,7 @@ struct Place {
   explicit operator bool() const { return !path.empty(); }
 };
 
-Place Find(const char *name);                    // in the system's words. The last part needn't exist.
+Place Find(const char *name);                     // in the system's words. The last part needn't exist.
 std::string SystemName(const std::string &host);  // the way back: "/tmp/.../a" may be "RAM:a"
 std::string ProgramFolder();
 

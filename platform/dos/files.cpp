@@ -109,7 +109,9 @@ int32_t Write(FileHandle *file, const void *buffer, int32_t size) {
   return fits < size && !total ? -1 : total;
 }
 
-bool Flush(FileHandle *) { return !Fails("Flush", ERROR_DISK_FULL); }  // nothing waits here: writes have reached the host
+bool Flush(FileHandle *) {
+  return !Fails("Flush", ERROR_DISK_FULL);
+}  // nothing waits here: writes have reached the host
 
 int64_t Seek64(FileHandle *file, int64_t offset, int32_t from) {
   if (Fails("Seek", ERROR_SEEK_ERROR)) return -1;

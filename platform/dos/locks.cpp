@@ -88,8 +88,8 @@ bool IsHeld(const std::string &path) {
 
 void Describe(const struct ::stat &object, const char *name, FileInfoBlock *info) {
   info->entry_type = S_ISDIR(object.st_mode) ? 2 : -3;
-  info->protection = (object.st_mode & 0200 ? 0u : FIBF_WRITE | FIBF_DELETE) | (object.st_mode & 0400 ? 0u : FIBF_READ) |
-                     (object.st_mode & 0100 ? 0u : FIBF_EXECUTE);
+  info->protection = (object.st_mode & 0200 ? 0u : FIBF_WRITE | FIBF_DELETE) |
+                     (object.st_mode & 0400 ? 0u : FIBF_READ) | (object.st_mode & 0100 ? 0u : FIBF_EXECUTE);
   info->size = S_ISDIR(object.st_mode) ? 0 : object.st_size;
   info->date = DateFrom(object.st_mtime);
   snprintf(info->name, sizeof info->name, "%s", name);
@@ -223,7 +223,8 @@ bool Rename(const char *from, const char *to) {
   struct ::stat old, other;
   bool taken = !lstat(target.path.c_str(), &other);
   // A name may change its case where the host takes both for one.
-  if (taken && !lstat(source.path.c_str(), &old) && IdentityOf(old) != IdentityOf(other)) return Fail(ERROR_OBJECT_EXISTS);
+  if (taken && !lstat(source.path.c_str(), &old) && IdentityOf(old) != IdentityOf(other))
+    return Fail(ERROR_OBJECT_EXISTS);
   return !::rename(source.path.c_str(), target.path.c_str()) || FailFromHost();
 }
 
@@ -233,7 +234,9 @@ bool SetProtection(const char *name, uint32_t protection) {
   if (!place) return false;
   if (::stat(place.path.c_str(), &object)) return FailFromHost();
   mode_t mode = object.st_mode & 07777;
-  auto set = [&](uint32_t forbidden, mode_t owner, mode_t all) { mode = protection & forbidden ? mode & ~all : mode | owner; };
+  auto set = [&](uint32_t forbidden, mode_t owner, mode_t all) {
+    mode = protection & forbidden ? mode & ~all : mode | owner;
+  };
   set(FIBF_WRITE, 0200, 0222), set(FIBF_READ, 0400, 0444), set(FIBF_EXECUTE, 0100, 0111);
   return !chmod(place.path.c_str(), mode) || FailFromHost();
 }

@@ -16,7 +16,8 @@ inline namespace morphos {
 using namespace dos;
 
 namespace {
-constexpr uint32_t kChanges = IN_CLOSE_WRITE | IN_MOVED_FROM | IN_MOVED_TO | IN_DELETE | IN_CREATE | IN_DELETE_SELF | IN_MOVE_SELF;
+constexpr uint32_t kChanges =
+    IN_CLOSE_WRITE | IN_MOVED_FROM | IN_MOVED_TO | IN_DELETE | IN_CREATE | IN_DELETE_SELF | IN_MOVE_SELF;
 
 // The host tells what happens in folders. While the file's own folder is missing, the nearest one above is watched.
 struct Watch {

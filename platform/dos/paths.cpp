@@ -19,7 +19,6 @@
 #include <set>
 #include <utility>
 
-
 extern char **environ;
 
 inline namespace morphos {
@@ -34,7 +33,7 @@ struct CaselessOrder {
 struct Paths {
   std::recursive_mutex lock;  // guards all of this
   std::map<std::string, std::string, CaselessOrder> assigns;
-  std::string ram;     // the folder of RAM:, made when first asked for
+  std::string ram;      // the folder of RAM:, made when first asked for
   int ram_handle = -1;  // locked while this process lives
   pid_t owner = 0;
   std::set<std::string> filled;  // folders of ENV: that have their variables

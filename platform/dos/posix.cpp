@@ -68,7 +68,9 @@ int stat(const char *path, FileStatus *status) {
   Place place = Reach(path, "stat", ERROR_READ_PROTECTED);
   struct ::stat object;
   if (!place || ::stat(place.path.c_str(), &object)) return -1;
-  auto kind = S_ISREG(object.st_mode) ? FileStatus::kRegular : S_ISDIR(object.st_mode) ? FileStatus::kDirectory : FileStatus::kOther;
+  auto kind = S_ISREG(object.st_mode)   ? FileStatus::kRegular
+              : S_ISDIR(object.st_mode) ? FileStatus::kDirectory
+                                        : FileStatus::kOther;
   *status = {kind, object.st_size, Seconds(object.st_ctim), Seconds(object.st_mtim), Seconds(object.st_atim)};
   return 0;
 }
@@ -94,7 +96,8 @@ int rename(const char *from, const char *to) {
 
 char *getcwd(char *buffer, size_t size) {
   char name[4096];
-  if (Fails("getcwd", ERROR_READ_PROTECTED) || !GetCurrentDirName(name, sizeof name)) return errno = HostErrorFrom(IoErr()), nullptr;
+  if (Fails("getcwd", ERROR_READ_PROTECTED) || !GetCurrentDirName(name, sizeof name))
+    return errno = HostErrorFrom(IoErr()), nullptr;
   if (strlen(name) >= size) return errno = ERANGE, nullptr;
   return strcpy(buffer, name);
 }

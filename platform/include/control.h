@@ -2,7 +2,8 @@
 // include this. Any thread; everything here holds for the whole process.
 //
 // FailCalls (control_exec.h) also knows Open, Read, Write, Seek, SetFileSize, Flush, Close, Lock, Examine, ExNext,
-// AllocDosObject, CreateDir, DeleteFile, Rename, and of the runtime library opendir, stat, mkdir, remove, rename, getcwd.
+// AllocDosObject, CreateDir, DeleteFile, Rename, and of the runtime library opendir, stat, mkdir, remove, rename,
+// getcwd.
 #pragma once
 #include <control_exec.h>
 
@@ -27,8 +28,8 @@ void SetFreeSpace(int64_t bytes);  // writes fit until so many bytes are written
 void SetAssign(const char *name, const char *folder);
 std::string HostPath(const char *path);  // where the host keeps a file of the system; "" if that leads nowhere
 
-void SetLocale(const Locale *locale);                       // stays the caller's; null: from the environment again
-void SetBatteries(const Battery *batteries, int count);     // copied; null: the machine's own again
+void SetLocale(const Locale *locale);                    // stays the caller's; null: from the environment again
+void SetBatteries(const Battery *batteries, int count);  // copied; null: the machine's own again
 void OnOpenUrl(bool (*handler)(void *data, const char *url), void *data);  // instead of the desktop; null: the desktop
 
 #pragma GCC visibility pop

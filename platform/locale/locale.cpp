@@ -17,16 +17,18 @@ struct Name {
   const char *name;
 };
 constexpr Name kLanguages[] = {
-    {"en", "english"}, {"de", "deutsch"},  {"fr", "français"}, {"it", "italiano"},   {"es", "español"},  {"ca", "català"},
-    {"da", "dansk"},   {"el", "greek"},    {"hr", "hrvatski"}, {"hu", "magyar"},     {"mt", "malti"},    {"nl", "nederlands"},
-    {"nb", "norsk"},   {"no", "norsk"},    {"nn", "norsk"},    {"pl", "polski"},     {"pt", "português"}, {"sq", "shqipja"},
-    {"fi", "suomi"},   {"sv", "svenska"},  {"tr", "türkçe"},   {"cs", "čeština"},    {"is", "íslenska"},
+    {"en", "english"}, {"de", "deutsch"},    {"fr", "français"}, {"it", "italiano"}, {"es", "español"},
+    {"ca", "català"},  {"da", "dansk"},      {"el", "greek"},    {"hr", "hrvatski"}, {"hu", "magyar"},
+    {"mt", "malti"},   {"nl", "nederlands"}, {"nb", "norsk"},    {"no", "norsk"},    {"nn", "norsk"},
+    {"pl", "polski"},  {"pt", "português"},  {"sq", "shqipja"},  {"fi", "suomi"},    {"sv", "svenska"},
+    {"tr", "türkçe"},  {"cs", "čeština"},    {"is", "íslenska"},
 };
 // Countries that the system names otherwise than ISO 3166.
 constexpr Name kCountries[] = {
-    {"FR", "F"},   {"DE", "D"},   {"US", "USA"}, {"IT", "I"},   {"ES", "E"}, {"AT", "A"},  {"BE", "B"},   {"LU", "L"},
-    {"CA", "CDN"}, {"AU", "AUS"}, {"IE", "IRL"}, {"AD", "AND"}, {"BA", "BIH"}, {"FI", "FIN"}, {"LI", "FL"}, {"HU", "H"},
-    {"MT", "M"},   {"NO", "N"},   {"PT", "P"},   {"SM", "RSM"}, {"RU", "RUS"}, {"SE", "S"}, {"SI", "SLO"}, {"TH", "T"},
+    {"FR", "F"},   {"DE", "D"},   {"US", "USA"}, {"IT", "I"},   {"ES", "E"},   {"AT", "A"},
+    {"BE", "B"},   {"LU", "L"},   {"CA", "CDN"}, {"AU", "AUS"}, {"IE", "IRL"}, {"AD", "AND"},
+    {"BA", "BIH"}, {"FI", "FIN"}, {"LI", "FL"},  {"HU", "H"},   {"MT", "M"},   {"NO", "N"},
+    {"PT", "P"},   {"SM", "RSM"}, {"RU", "RUS"}, {"SE", "S"},   {"SI", "SLO"}, {"TH", "T"},
 };
 
 // A locale of the host, "de_CH.UTF-8@euro".

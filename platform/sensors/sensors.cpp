@@ -86,12 +86,23 @@ int32_t GetSensorAttr(Sensor *sensor, const TagItem *wanted) {
     auto *value = reinterpret_cast<int32_t *>(wanted->data);
     ++known;
     switch (wanted->tag) {
-      case SENSORS_BatteryCharge: *value = sensor->charge; break;
-      case SENSORS_BatteryCapacity: *value = sensor->capacity; break;
-      case SENSORS_BatteryCharging: *value = sensor->charging; break;
-      case SENSORS_BatteryPresent: *value = sensor->present; break;
-      case SENSORS_BatterySecondsLeft: *value = sensor->seconds_left; break;
-      default: --known;
+      case SENSORS_BatteryCharge:
+        *value = sensor->charge;
+        break;
+      case SENSORS_BatteryCapacity:
+        *value = sensor->capacity;
+        break;
+      case SENSORS_BatteryCharging:
+        *value = sensor->charging;
+        break;
+      case SENSORS_BatteryPresent:
+        *value = sensor->present;
+        break;
+      case SENSORS_BatterySecondsLeft:
+        *value = sensor->seconds_left;
+        break;
+      default:
+        --known;
     }
   }
   return known;

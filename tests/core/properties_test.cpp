@@ -96,7 +96,7 @@ TEST_F(Properties, CleanupsMayUseTheSet) {
 }
 
 TEST_F(Properties, CopyAllButOwnedPointers) {
-  int count = 0;
+  static int count;  // the set outlives this function
   VYR_SetStringProperty(set, "text", "x");
   VYR_SetNumberProperty(set, "number", 1);
   VYR_SetPointerPropertyWithCleanup(set, "owned", &count, CountCall, &count);

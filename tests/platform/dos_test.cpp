@@ -67,13 +67,11 @@ TEST_F(Dos, PathsLeadWhereTheSystemSaysSo) {
     const char *path;
     std::string text;
   } cases[] = {
-      {"ram:work/note.TXT", "note"},            // names match in any case
-      {"WORK:Inner//Note.txt", "note"},         // an empty part is the parent
-      {"WORK:/Work/Note.txt", "note"},
-      {"RAM:/Work/Note.txt", "error 205"},      // a volume has none
-      {"NOSUCH:Note.txt", "error 218"},
-      {"WORK:None", "error 205"},
-      {"WORK:Inner", "error 212"},              // a folder is no file
+      {"ram:work/note.TXT", "note"},                                          // names match in any case
+      {"WORK:Inner//Note.txt", "note"},                                       // an empty part is the parent
+      {"WORK:/Work/Note.txt", "note"},  {"RAM:/Work/Note.txt", "error 205"},  // a volume has none
+      {"NOSUCH:Note.txt", "error 218"}, {"WORK:None", "error 205"},
+      {"WORK:Inner", "error 212"},  // a folder is no file
   };
   for (auto &c : cases) EXPECT_EQ(Get(c.path), c.text) << c.path;
   EXPECT_EQ(Get((host + "//Inner/..//Note.txt").c_str()), "note");  // the host's paths keep the host's rules
@@ -321,7 +319,8 @@ TEST(Notification, TellsOfChanges) {
 TEST(Names, PartsOfPaths) {
   struct {
     const char *path, *file, *folder;
-  } cases[] = {{"RAM:a/b", "b", "RAM:a"}, {"RAM:a", "a", "RAM:"}, {"/a", "a", "/"}, {"a/b/", "", "a/b"}, {"a", "a", ""}};
+  } cases[] = {
+      {"RAM:a/b", "b", "RAM:a"}, {"RAM:a", "a", "RAM:"}, {"/a", "a", "/"}, {"a/b/", "", "a/b"}, {"a", "a", ""}};
   for (auto &c : cases) {
     EXPECT_STREQ(FilePart(c.path), c.file) << c.path;
     EXPECT_EQ(std::string(c.path, PathPart(c.path) - c.path), c.folder) << c.path;
@@ -341,7 +340,8 @@ TEST(Arguments, FollowTheTemplate) {
     return ReadArgs(pattern, words, from) ? from : (delete from, nullptr);
   };
   intptr_t words[5] = {};
-  ReadArguments *arguments = read("doubleclicks=1 DOUBLECLICKM 250000 quiet Pointer \"a *\"b*\"\" rest of it\nPointer=no", words);
+  ReadArguments *arguments =
+      read("doubleclicks=1 DOUBLECLICKM 250000 quiet Pointer \"a *\"b*\"\" rest of it\nPointer=no", words);
   ASSERT_TRUE(arguments);
   EXPECT_STREQ(reinterpret_cast<char *>(words[0]), "a \"b\"");
   EXPECT_TRUE(words[1]);

@@ -52,8 +52,8 @@ TEST(Locale, ComesFromTheEnvironment) {
       if (name) names.push_back(name);
     if (names.empty()) names.push_back(locale->language_name);
     EXPECT_EQ(names, c.names) << c.lang;
-    char country[5] = {char(locale->country_code >> 24), char(locale->country_code >> 16), char(locale->country_code >> 8),
-                       char(locale->country_code)};
+    char country[5] = {char(locale->country_code >> 24), char(locale->country_code >> 16),
+                       char(locale->country_code >> 8), char(locale->country_code)};
     EXPECT_STREQ(country, c.country);
     CloseLocale(locale);
   }
@@ -86,7 +86,8 @@ TEST(Sensors, ListBatteries) {
   TagItem filter[] = {{SENSORS_Class, SENSORS_ClassPower}, {TAG_DONE, 0}};
   SensorList *list = ObtainSensorsList(filter);
   int32_t charge, left, sum = 0, count = 0;
-  TagItem wanted[] = {{SENSORS_BatteryCharge, intptr_t(&charge)}, {SENSORS_BatterySecondsLeft, intptr_t(&left)}, {TAG_DONE, 0}};
+  TagItem wanted[] = {
+      {SENSORS_BatteryCharge, intptr_t(&charge)}, {SENSORS_BatterySecondsLeft, intptr_t(&left)}, {TAG_DONE, 0}};
   for (Sensor *sensor = nullptr; (sensor = NextSensor(sensor, list, nullptr)); ++count) {
     EXPECT_EQ(GetSensorAttr(sensor, wanted), 2);
     sum += charge + left;

@@ -1,8 +1,8 @@
 // dos.library: files, locks, directories, variables, notification. Any task; each has its own current directory.
 //
 // Paths are either the host's ("/home/me/a.txt", "data/a.txt") or begin with an assign ("RAM:a.txt", "PROGDIR:data").
-// After an assign, names match whatever their case if no exact one is there, and an empty part ("RAM:a//b", "PROGDIR:/b")
-// means the parent. "file:x" that is no assign is the host's file of that name if there is one.
+// After an assign, names match whatever their case if no exact one is there, and an empty part ("RAM:a//b",
+// "PROGDIR:/b") means the parent. "file:x" that is no assign is the host's file of that name if there is one.
 //
 // A function that fails returns 0 (false, null), or -1 where 0 is a result. IoErr() then says why.
 #pragma once
@@ -15,14 +15,14 @@ inline namespace morphos {
 struct FileHandle;  // an open file
 struct FileLock;    // a file or directory that somebody holds; a null one is the host's working directory
 
-enum : int32_t {  // Open
+enum : int32_t {          // Open
   MODE_READWRITE = 1004,  // made if missing
   MODE_OLDFILE = 1005,    // must be there
   MODE_NEWFILE = 1006,    // emptied or made; nobody else may have it open meanwhile
 };
-enum : int32_t { ACCESS_READ = -2, ACCESS_WRITE = -1 };                       // Lock: shared, exclusive
+enum : int32_t { ACCESS_READ = -2, ACCESS_WRITE = -1 };                        // Lock: shared, exclusive
 enum : int32_t { OFFSET_BEGINNING = -1, OFFSET_CURRENT = 0, OFFSET_END = 1 };  // Seek
-enum : uint32_t { DOS_FIB = 2 };                                              // AllocDosObject
+enum : uint32_t { DOS_FIB = 2 };                                               // AllocDosObject
 
 enum : int32_t {  // IoErr
   ERROR_NO_FREE_STORE = 103,
@@ -55,9 +55,9 @@ enum : int32_t {  // IoErr
 enum : uint32_t {  // GetVar, SetVar, DeleteVar. Without one: the task's own variable, else the global one in ENV:
   GVF_GLOBAL_ONLY = 0x100,
   GVF_LOCAL_ONLY = 0x200,
-  GVF_BINARY_VAR = 0x400,         // the whole file, not its first line
+  GVF_BINARY_VAR = 0x400,  // the whole file, not its first line
   GVF_DONT_NULL_TERM = 0x800,
-  GVF_SAVE_VAR = 0x1000,          // with GVF_GLOBAL_ONLY: in ENVARC: too, where it outlives the program
+  GVF_SAVE_VAR = 0x1000,  // with GVF_GLOBAL_ONLY: in ENVARC: too, where it outlives the program
 };
 
 // A date in local time.
@@ -85,11 +85,11 @@ struct InfoData {
 
 // Tells a task when a file is written, made, renamed or deleted. It stays at its place until EndNotify.
 struct NotifyRequest {
-  const char *name;       // a file or directory, which needn't exist yet
-  uint32_t flags;         // NRF_...
-  Task *task;             // for NRF_SEND_SIGNAL
+  const char *name;  // a file or directory, which needn't exist yet
+  uint32_t flags;    // NRF_...
+  Task *task;        // for NRF_SEND_SIGNAL
   uint8_t signal_number;
-  void *watch;            // the system's own
+  void *watch;  // the system's own
 };
 enum : uint32_t { NRF_SEND_SIGNAL = 2, NRF_NOTIFY_INITIAL = 16 };
 
@@ -103,7 +103,7 @@ struct ReadArguments {
 
 #pragma GCC visibility push(default)
 
-int32_t IoErr();                // why this task's last call failed
+int32_t IoErr();                 // why this task's last call failed
 int32_t SetIoErr(int32_t code);  // returns the old one
 
 // Files. Read: fewer bytes than asked at the end of the file. Write: fewer bytes only with an error.
@@ -125,7 +125,7 @@ bool NameFromFH(FileHandle *file, char *buffer, int32_t size);
 // Locks and directories.
 FileLock *Lock(const char *name, int32_t mode);
 void UnLock(FileLock *lock);
-FileLock *DupLock(FileLock *lock);  // null for null
+FileLock *DupLock(FileLock *lock);           // null for null
 int32_t SameLock(FileLock *a, FileLock *b);  // 0 the same object, 1 the same volume, -1 neither
 FileLock *ParentDir(FileLock *lock);
 bool NameFromLock(FileLock *lock, char *buffer, int32_t size);  // a path that leads here from anywhere

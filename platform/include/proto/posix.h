@@ -25,12 +25,12 @@ struct TimeSpec {
 };
 struct CalendarTime {
   int32_t second, minute, hour;
-  int32_t day;        // 1..31
-  int32_t month;      // 0..11
-  int32_t year;       // since 1900
-  int32_t weekday;    // 0 Sunday
-  int32_t year_day;   // 0..365
-  int32_t summer;     // above 0: summer time
+  int32_t day;         // 1..31
+  int32_t month;       // 0..11
+  int32_t year;        // since 1900
+  int32_t weekday;     // 0 Sunday
+  int32_t year_day;    // 0..365
+  int32_t summer;      // above 0: summer time
   int32_t utc_offset;  // seconds east of UTC
 };
 

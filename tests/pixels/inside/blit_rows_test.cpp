@@ -124,6 +124,84 @@ TEST(BlitRows, GiveTheResultsOfTheSlowBlit) {
   }
 }
 
+// What the chosen functions should give for one pixel, where that is not what the slow blit gives.
+uint32_t Judge(const VYR_BlitInfo &info, uint32_t s, uint32_t d, const VYR_Palette *from_colors, const VYR_Palette *to_colors) {
+  const VYR_PixelFormatDetails *from = info.src_fmt, *to = info.dst_fmt;
+  const uint32_t key_mask = from_colors ? ~0u : from->Rmask | from->Gmask | from->Bmask;
+  if (info.flags & VYR_BLITFLAG_COLORKEY && !((s ^ info.colorkey) & key_mask)) return d;
+  VYR_Color a, b;
+  VYR_GetRGBA(s, from, from_colors, &a.r, &a.g, &a.b, &a.a);
+  VYR_GetRGBA(d, to, to_colors, &b.r, &b.g, &b.b, &b.a);
+  const bool blended = info.flags & VYR_BLITFLAG_BLEND, faded = info.flags & VYR_BLITFLAG_MODULATE_ALPHA;
+  if (!blended || (from_colors && !faded && info.flags & VYR_BLITFLAG_COLORKEY)) return VYR_MapRGBA(to, to_colors, a.r, a.g, a.b, a.a);
+
+  const bool wide_green = to->Gmask == 0x07E0, narrow_green = to->Gmask == 0x03E0 && !to->Amask;
+  if (to->bytes_per_pixel == 2 && (wide_green || narrow_green)) {
+    const bool words = from->Amask == 0xFF000000 && (from->Bmask == 0xFF) == (to->Bmask == 0x1F);
+    if ((!faded && words) || (from == to && !(info.flags & VYR_BLITFLAG_COLORKEY) && faded)) {
+      const int opacity = faded ? info.a >> 3 : a.a >> 3;
+      if (!faded && !opacity) return d;
+      uint32_t result = 0;
+      for (auto [mask, shift] : {std::pair(to->Rmask, to->Rshift), {to->Gmask, to->Gshift}, {to->Bmask, to->Bshift}}) {
+        const int x = int((VYR_MapRGB(to, nullptr, a.r, a.g, a.b) & mask) >> shift), y = int((d & mask) >> shift);
+        const int mixed = faded && info.a == 128 ? (x + y) >> 1 : opacity == 31 && !faded ? x : y + ((x - y) * opacity >> 5);
+        result |= uint32_t(mixed) << shift;
+      }
+      return result;
+    }
+  }
+  const int opacity = faded ? (from_colors ? a.a * info.a / 255 : info.a) : a.a;
+  auto mix = [opacity](int x, int y) { return uint8_t((x * opacity + y * (255 - opacity)) / 255); };
+  const bool same = from->Rmask == to->Rmask && from->Rmask && (to->Rmask | to->Gmask | to->Bmask) == 0xFFFFFF;
+  if (faded && same && from->bytes_per_pixel == 4 && to->bytes_per_pixel == 4 && !(info.flags & VYR_BLITFLAG_COLORKEY)) {
+    if (info.a == 128) return VYR_MapRGB(to, nullptr, uint8_t((a.r + b.r) / 2), uint8_t((a.g + b.g) / 2), uint8_t((a.b + b.b) / 2));
+    return VYR_MapRGB(to, nullptr, mix(a.r, b.r), mix(a.g, b.g), mix(a.b, b.b));
+  }
+  return VYR_MapRGBA(to, to_colors, mix(a.r, b.r), mix(a.g, b.g), mix(a.b, b.b), mix(255, b.a));
+}
+
+// Whatever function is chosen, for common settings.
+TEST(BlitRows, ChosenFunctionsDoPlainArithmetic) {
+  constexpr uint32_t kFade = VYR_BLITFLAG_BLEND | VYR_BLITFLAG_MODULATE_ALPHA;
+  for (uint32_t from : kFormats)
+    for (uint32_t to : kFormats) {
+      VYR_Surface *source = Noise(320, 2, from), *destination = Noise(320, 2, to);
+      const VYR_PixelFormatDetails *details = Inside(source)->fmt;
+      for (uint32_t flags : {0u, uint32_t(VYR_BLITFLAG_COLORKEY), uint32_t(VYR_BLITFLAG_BLEND), kFade, kFade,
+                             VYR_BLITFLAG_BLEND | VYR_BLITFLAG_COLORKEY, kFade | VYR_BLITFLAG_COLORKEY}) {
+        // These go to the slow blit's rounding.
+        if (flags & VYR_BLITFLAG_BLEND && flags != VYR_BLITFLAG_BLEND && details->Amask) continue;
+        if (flags == (VYR_BLITFLAG_BLEND | VYR_BLITFLAG_COLORKEY) && !IsIndexed(from)) continue;
+        if (flags & VYR_BLITFLAG_BLEND && IsIndexed(from) && Inside(destination)->fmt->bytes_per_pixel == 1) continue;
+        for (int width : kWidths) {
+          const int bytes = details->bytes_per_pixel;
+          Apply(source, {flags, LoadPixel(source->pixels, bytes), 0, 0, 0, uint8_t(Random(3) ? Random(254) + 1 : 128)});
+          const VYR_Rect from_rect = {Random(9), 0, width, 2}, to_rect = {Random(9), 0, width, 2};
+          VYR_Surface *expected = VYR_DuplicateSurface(destination);
+          ASSERT_TRUE(VYR_MapSurface(source, destination)) << VYR_GetError();
+          for (int y = 0; y < 2; ++y)
+            for (int x = 0; x < width; ++x) {
+              auto at = [&](VYR_Surface *s, int column) {
+                return static_cast<uint8_t *>(s->pixels) + y * s->pitch + column * Inside(s)->fmt->bytes_per_pixel;
+              };
+              uint8_t *pixel = at(expected, to_rect.x + x);
+              const int to_bytes = Inside(destination)->fmt->bytes_per_pixel;
+              StorePixel(pixel, to_bytes, Judge(Inside(source)->map.info, LoadPixel(at(source, from_rect.x + x), bytes),
+                                                LoadPixel(pixel, to_bytes), Inside(source)->palette, Inside(destination)->palette));
+            }
+          BlitWith(nullptr, source, from_rect, destination, to_rect);
+          ASSERT_TRUE(Equal(destination, expected, to_rect))
+              << VYR_GetPixelFormatName(VYR_PixelFormat(from)) << " to " << VYR_GetPixelFormatName(VYR_PixelFormat(to))
+              << " flags " << std::hex << flags << std::dec << " width " << width << " opacity "
+              << int(Inside(source)->map.info.a);
+          VYR_DestroySurface(expected);
+        }
+      }
+      VYR_DestroySurface(source);
+      VYR_DestroySurface(destination);
+    }
+}
+
 // Both builds of the row functions, at all short lengths, with guard bytes.
 TEST(BlitRows, WideOnesEqualPlainOnes) {
   if (!HasWideRows()) GTEST_SKIP() << "no wide vectors here";
