@@ -2,29 +2,65 @@
 #   NAME.library   what the system opens by name
 #   NAME           the link library of applications, which calls it through its jump table
 #   NAME_objects   its code, for tests that look inside
-# Public headers are include/NAME.h and all that lie in include/NAME/.
+# and installs all that an application needs, so that `pkg-config --cflags --libs NAME` is enough.
+#
+# Public headers are include/NAME.h and all that lie in include/NAME/. Every library but vyr3 itself may call vyr3 with
+# its public headers: see link/satellite.h. USES are the packages that the code is linked with.
+include(GNUInstallDirs)
+set(system_folder ${CMAKE_INSTALL_LIBDIR}/vyr3)  # the system layer, with LIBS: beside it
+
 function(vyr_library name prefix)
   cmake_parse_arguments(L "" "" "SOURCES;USES" ${ARGN})
+  set(root ${CMAKE_SOURCE_DIR})
   set(made ${CMAKE_BINARY_DIR}/made)
   file(MAKE_DIRECTORY ${made})
-  file(GLOB headers CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/include/${name}/*.h ${CMAKE_SOURCE_DIR}/include/${name}.h)
-  list(FILTER headers EXCLUDE REGEX "(VYR_main|/vyr3/vyr3)\\.h$")
-  set(wrappers ${CMAKE_SOURCE_DIR}/link/${name}_wrappers.cpp)
+  file(GLOB headers CONFIGURE_DEPENDS ${root}/include/${name}/*.h ${root}/include/${name}.h)
+  set(declaring ${headers})
+  list(FILTER declaring EXCLUDE REGEX "(VYR_main|/vyr3/vyr3)\\.h$")
+  file(GLOB wrappers CONFIGURE_DEPENDS ${root}/link/${name}_wrappers.cpp)
   add_custom_command(OUTPUT ${made}/${prefix}_vectors.cpp ${made}/${prefix}_link.cpp
-    COMMAND ${CMAKE_SOURCE_DIR}/tools/make-slots ${prefix} ${CMAKE_SOURCE_DIR}/frame/${name}.slots ${wrappers} ${made} ${headers}
-    DEPENDS ${CMAKE_SOURCE_DIR}/tools/make-slots ${CMAKE_SOURCE_DIR}/frame/${name}.slots ${wrappers} ${headers})
+    COMMAND ${root}/tools/make-slots ${prefix} ${root}/frame/${name}.slots "${wrappers}" ${made} ${declaring}
+    DEPENDS ${root}/tools/make-slots ${root}/frame/${name}.slots ${wrappers} ${declaring}
+    VERBATIM)
 
-  file(GLOB frame CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/frame/*.cpp)
+  file(GLOB frame CONFIGURE_DEPENDS ${root}/frame/*.cpp)
   add_library(${name}_objects OBJECT ${frame} ${L_SOURCES} ${wrappers} ${made}/${prefix}_vectors.cpp)
   target_compile_options(${name}_objects PRIVATE $<$<COMPILE_LANGUAGE:CXX>:${INSIDE}>)
+  target_link_libraries(${name}_objects PUBLIC ${L_USES})
 
   add_library(${name}_library MODULE)
-  target_link_libraries(${name}_library PRIVATE ${name}_objects ${L_USES} morphos)
+  target_link_libraries(${name}_library PRIVATE ${name}_objects morphos)
+  target_link_options(${name}_library PRIVATE -Wl,--version-script=${root}/cmake/library.map)
   set_target_properties(${name}_library PROPERTIES PREFIX "" OUTPUT_NAME ${name} SUFFIX .library
-    LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/LIBS)
+    LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/LIBS INSTALL_RPATH "$ORIGIN/..")
 
-  add_library(${name} STATIC link/${name}_base.cpp ${wrappers} ${made}/${prefix}_link.cpp)
+  add_library(${name} STATIC ${root}/link/base.cpp ${wrappers} ${made}/${prefix}_link.cpp)
   target_compile_options(${name} PRIVATE $<$<COMPILE_LANGUAGE:CXX>:${INSIDE}>)
+  target_compile_definitions(${name} PRIVATE LIBRARY_NAME="${name}.library" LIBRARY_BASE=${prefix}_Base)
   target_link_libraries(${name} PUBLIC morphos)
   add_dependencies(${name} ${name}_library)
+
+  if(NOT name STREQUAL vyr3)
+    target_sources(${name}_objects PRIVATE ${root}/link/satellite.cpp)
+    target_link_libraries(${name}_library PRIVATE vyr3)
+    target_link_libraries(${name} PUBLIC vyr3)
+    set(requires vyr3)
+  endif()
+
+  install(TARGETS ${name}_library DESTINATION ${system_folder}/LIBS)
+  install(TARGETS ${name} DESTINATION ${CMAKE_INSTALL_LIBDIR})
+  foreach(header ${headers})
+    file(RELATIVE_PATH place ${root}/include ${header})
+    get_filename_component(place ${place} DIRECTORY)
+    install(FILES ${header} DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}/${place})
+  endforeach()
+  install(CODE "
+    get_filename_component(prefix \${CMAKE_INSTALL_PREFIX} ABSOLUTE)
+    set(name ${name})
+    set(version ${PROJECT_VERSION})
+    set(requires ${requires})
+    set(libdir ${CMAKE_INSTALL_LIBDIR})
+    set(includedir ${CMAKE_INSTALL_INCLUDEDIR})
+    configure_file(${root}/cmake/library.pc.in ${CMAKE_BINARY_DIR}/pkgconfig/${name}.pc @ONLY)")
+  install(FILES ${CMAKE_BINARY_DIR}/pkgconfig/${name}.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)
 endfunction()

@@ -56,9 +56,13 @@ class Side {
   }
   void Expand(const Rows &rows) const {
     if (!indexed_) return expand_(rows, expansion_);
-    for (int y = 0; y < rows.height; ++y)
-      for (int x = 0; x < rows.width; ++x)
-        memcpy(rows.to + y * rows.to_pitch + x * 4, &palette_->colors[rows.from[y * rows.from_pitch + x]], 4);
+    const VYR_Color *colors = palette_->colors;
+    for (int y = 0; y < rows.height; ++y) {
+      const uint8_t *from = rows.from + y * rows.from_pitch;
+      uint8_t *to = rows.to + y * rows.to_pitch;
+#pragma GCC unroll 8
+      for (int x = 0; x < rows.width; ++x) memcpy(to + x * 4, &colors[from[x]], 4);
+    }
   }
 
   // Readies Reduce, which takes words of this layout.

@@ -13,10 +13,12 @@ template <int bytes, bool keyed>
 void MapRow(uint8_t *to, const uint8_t *indices, int count, const VYR_BlitInfo &info) {
   constexpr int kEntry = bytes == 3 ? 4 : bytes;
   const uint8_t *map = info.palette_map;
-  for (int i = 0; i < count; ++i, to += bytes) {
-    if (keyed && indices[i] == info.colorkey) continue;
-    if (bytes == 1 && !map) *to = indices[i];
-    else memcpy(to, map + indices[i] * kEntry, bytes);
+  const uint32_t key = info.colorkey;
+#pragma GCC unroll 8
+  for (int i = 0; i < count; ++i) {
+    if (keyed && indices[i] == key) continue;
+    if (bytes == 1 && !map) to[i] = indices[i];
+    else memcpy(to + i * bytes, map + indices[i] * kEntry, bytes);
   }
 }
 
@@ -84,7 +86,10 @@ VYR_BlitFunc VYR_ChooseBitmapBlit(SurfaceRecord *source) {
 VYR_BlitFunc VYR_ChooseIndexedBlit(SurfaceRecord *source) {
   const VYR_BlitInfo &info = source->map.info;
   const int bytes = info.dst_fmt->bytes_per_pixel;
-  switch (FlagsOf(info)) {
+  uint32_t flags = FlagsOf(info);
+  // The pixels in the table are modulated already.
+  if (!IsIndexed(info.dst_fmt->format) && !(flags & ~(kModulateFlags | kKey))) flags &= kKey;
+  switch (flags) {
     case 0: return kIndexedBlits[0][bytes];
     case kKey:
     case VYR_BLITFLAG_BLEND | kKey: return kIndexedBlits[1][bytes];  // such sprites are opaque

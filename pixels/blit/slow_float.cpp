@@ -1,6 +1,5 @@
 // The blit between colour spaces and wide formats: each pixel is decoded to linear light, in which 1 is the white of
 // SDR pictures, and encoded again. One thread a source surface.
-#include <vyr3/math.h>
 #include <vyr3/number.h>
 #include <vyr3/properties.h>
 #include <vyr3/string.h>
@@ -43,7 +42,11 @@ enum Transfer { kLinear = 8, kSRGB = 13, kPQ = 16 };
 constexpr int kBT2020 = 9;
 
 float Limited(float value) { return value > 0 ? std::min(value, 1.0f) : 0; }  // 0 to 1; not a number is 0
-uint32_t Rounded(float value, float most) { return uint32_t(VYR_RoundFloat(Limited(value) * most)); }
+uint32_t Rounded(float value, float most) {  // halves go up
+  value = Limited(value) * most;
+  const uint32_t whole = uint32_t(value);
+  return whole + (value - float(whole) >= 0.5f);
+}
 
 // One channel between what pixels store and linear light.
 float Decode(float value, int transfer, float white) {
@@ -81,6 +84,11 @@ class Side {
         transfer_(ColorspaceTransfer(surface->colorspace)),
         white_(VYR_GetSurfaceSDRWhitePoint(surface, surface->colorspace)) {
     std::fill(levels_, levels_ + 256, -1.0f);
+  }
+
+  // Between equal encodings there is no need for linear light.
+  static void StayEncoded(Side &a, Side &b) {
+    if (a.transfer_ == b.transfer_ && a.white_ == b.white_ && !b.indexed()) a.transfer_ = b.transfer_ = 0;
   }
 
   int bytes() const { return format_.bytes_per_pixel; }
@@ -198,6 +206,8 @@ class Converter {
     if (from != to) matrix_ = VYR_GetColorPrimariesConversionMatrix(from, to);
   }
 
+  bool does_nothing() const { return scale_ == 1 && !chrome_ && !matrix_; }
+
   VYR_FColor operator()(VYR_FColor c) const {
     if (scale_ != 1) Scale(c, scale_);
     if (chrome_) {
@@ -251,9 +261,15 @@ void VYR_Blit_SlowFloat(VYR_BlitInfo *info) {
   IndexFinder finder(info->palette_lookup, info->dst_pal);
   const int bits = format.bits_per_pixel, bytes = source.bytes();
   const bool blended = info->flags & kBlendFlags;
+  if (convert.does_nothing() && !blended && !(info->flags & VYR_BLITFLAG_MODULATE_COLOR))
+    Side::StayEncoded(source, destination);
   // Colour keys are 32-bit pixel values: wider pixels have none.
   const bool keyed = info->flags & VYR_BLITFLAG_COLORKEY && bytes <= 4;
   const uint32_t key_mask = source.indexed() ? ~0u : format.Rmask | format.Gmask | format.Bmask;
+
+  // A pixel that comes again gives the same result again, unless it is blended.
+  uint8_t last[16];
+  const uint8_t *result = nullptr;
 
   Stepper rows(info->src_h, info->dst_h);
   uint8_t *row_to = info->dst;
@@ -270,6 +286,14 @@ void VYR_Blit_SlowFloat(VYR_BlitInfo *info) {
         from = &index;
       }
       if (keyed && !((LoadPixel(from, bytes) ^ info->colorkey) & key_mask)) continue;
+      if (!blended) {
+        if (result && memcmp(last, from, size_t(bytes)) == 0) {
+          memcpy(to, result, size_t(destination.bytes()));
+          continue;
+        }
+        memcpy(last, from, size_t(bytes));
+        result = to;
+      }
       VYR_FColor color = Modulate(convert(source.Read(from)), *info);
       if (blended) color = Combine(color, destination.Read(to), info->flags);
       destination.Write(to, color, finder);

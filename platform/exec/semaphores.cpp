@@ -1,43 +1,83 @@
-// Signal semaphores. Without contention they cost one atomic operation to obtain and one to release. Those who wait
-// stand in a queue on their own stacks; the one who releases hands the semaphore to the first of them.
+// Signal semaphores. Without contention they cost one atomic operation to obtain and one to release.
+//
+// Those who wait stand in a queue on their own stacks. Who releases wakes the first of them; until it runs, tasks that
+// are awake may still pass it, so that a semaphore which many want doesn't cost a task switch each time. But a task that
+// woke up in vain is urgent: the next release hands the semaphore to it.
 #include "platform/exec/inside.h"
 
 inline namespace morphos {
 namespace {
-// The state: kHeld for an exclusive owner, else readers * kReader; with kQueue nobody passes those who wait.
-enum : uint32_t { kHeld = 1, kQueue = 2, kReader = 4 };
+// The state: kHeld for an exclusive owner, else readers * kReader.
+constexpr uint32_t kHeld = 1;
+constexpr uint32_t kQueue = 2;  // somebody waits: readers don't pass. Changes under the guard.
+constexpr uint32_t kWoken = 4;  // the first one is about to try again, so a release needs to do no more
+constexpr uint32_t kReader = 8;
+constexpr uint32_t kUsed = ~(kQueue | kWoken);
 
 struct Waiter {
+  enum : uint32_t { kWaits, kSleeps, kTryAgain, kGranted };
   Task *task;  // null for a reader
   Waiter *next = nullptr;
-  std::atomic<uint32_t> granted = 0;
+  bool urgent = false;
+  std::atomic<uint32_t> word = kWaits;
 };
+
+void BecomeOwner(SignalSemaphore *s, Task *task) {
+  s->owner.store(task, std::memory_order_relaxed);
+  s->nested = 1;
+}
 
 bool TryTake(SignalSemaphore *s, Task *task) {
   uint32_t state = s->state.load(std::memory_order_relaxed);
-  if (task) {
-    if (state || !s->state.compare_exchange_strong(state, kHeld, std::memory_order_acquire)) return false;
-    s->owner.store(task, std::memory_order_relaxed);
-    s->nested = 1;
+  if (!task) {
+    while (!(state & (kHeld | kQueue)))
+      if (s->state.compare_exchange_weak(state, state + kReader, std::memory_order_acquire)) return true;
+    return false;
+  }
+  while (!(state & kUsed)) {
+    if (!s->state.compare_exchange_weak(state, state | kHeld, std::memory_order_acquire)) continue;
+    BecomeOwner(s, task);
     return true;
   }
-  while (!(state & (kHeld | kQueue)))
-    if (s->state.compare_exchange_weak(state, state + kReader, std::memory_order_acquire)) return true;
   return false;
 }
 
-// True when the semaphore came free instead.
+// False when the semaphore came free instead.
 bool Enqueue(SignalSemaphore *s, Waiter *waiter) {
   ShortLock lock(s->guard);
-  for (;;) {
+  uint32_t state = s->state.load(std::memory_order_relaxed);
+  do {
     if (TryTake(s, waiter->task)) return false;
-    uint32_t state = s->state.load(std::memory_order_relaxed);
-    if (state & kQueue) break;
-    if (state && s->state.compare_exchange_strong(state, state | kQueue, std::memory_order_relaxed)) break;
-  }
+    state = s->state.load(std::memory_order_relaxed);
+  } while (!(state & kQueue) &&
+           (!(state & kUsed) || !s->state.compare_exchange_strong(state, state | kQueue, std::memory_order_relaxed)));
   auto *last = static_cast<Waiter *>(s->last);
   (last ? last->next : reinterpret_cast<Waiter *&>(s->first)) = waiter;
   s->last = waiter;
+  return true;
+}
+
+// Under the guard: the queue now begins with first. Returns the bit that says so.
+uint32_t SetFirst(SignalSemaphore *s, Waiter *first) {
+  s->first = first;
+  if (!first) s->last = nullptr;
+  return first ? kQueue : 0;
+}
+
+// The first of the queue woke up: it takes the semaphore and leaves, or becomes urgent.
+bool TryAgain(SignalSemaphore *s, Waiter *waiter) {
+  ShortLock lock(s->guard);
+  uint32_t state = s->state.load(std::memory_order_relaxed), next;
+  do {
+    next = state & kUsed ? state & ~kWoken : kHeld | (waiter->next ? kQueue : 0);
+  } while (!s->state.compare_exchange_weak(state, next, std::memory_order_acquire));
+  if (state & kUsed) {
+    waiter->urgent = true;
+    waiter->word.store(Waiter::kWaits, std::memory_order_relaxed);
+    return false;
+  }
+  SetFirst(s, waiter->next);
+  BecomeOwner(s, waiter->task);
   return true;
 }
 
@@ -48,43 +88,75 @@ void WaitInQueue(SignalSemaphore *s, Task *task) {
   }
   Waiter waiter{task};
   if (!Enqueue(s, &waiter)) return;
-  for (int tries = 0; tries < 200; ++tries) {
-    if (waiter.granted.load(std::memory_order_acquire)) return;
-    Pause();
-  }
   LetOthersIn others;
-  uint32_t waiting = 0;
-  if (!waiter.granted.compare_exchange_strong(waiting, 2, std::memory_order_acquire)) return;
-  while (waiter.granted.load(std::memory_order_acquire) != 1) SleepOn(&waiter.granted, 2);
+  for (;;) {
+    for (int tries = 0; tries < 100 && waiter.word.load(std::memory_order_relaxed) == Waiter::kWaits; ++tries) Pause();
+    uint32_t word = Waiter::kWaits;
+    if (waiter.word.compare_exchange_strong(word, Waiter::kSleeps, std::memory_order_acquire)) word = Waiter::kSleeps;
+    for (; word == Waiter::kSleeps; word = waiter.word.load(std::memory_order_acquire)) SleepOn(&waiter.word, word);
+    if (word == Waiter::kGranted || TryAgain(s, &waiter)) return;
+  }
 }
 
-// Nobody holds it, but some wait: the first one gets it, or all readers up to the first writer.
-void HandOver(SignalSemaphore *s) {
-  Waiter *lucky, *rest;
+// The waiter's record may be gone as soon as it knows; then waking its address does no harm.
+void Tell(Waiter *waiter, uint32_t word) {
+  if (waiter->word.exchange(word, std::memory_order_acq_rel) == Waiter::kSleeps) WakeSleepers(&waiter->word);
+}
+
+// Under the guard: gives the semaphore to the first waiter, or to all readers up to the next writer. Returns the end of
+// those who have it now.
+Waiter *HandOver(SignalSemaphore *s, Waiter *lucky) {
+  uint32_t state = 0;
+  Waiter *rest = lucky;
+  if (lucky->task) {
+    BecomeOwner(s, lucky->task);
+    state = kHeld;
+    rest = lucky->next;
+  } else {
+    for (; rest && !rest->task; rest = rest->next) state += kReader;
+  }
+  s->state.store(state | SetFirst(s, rest), std::memory_order_release);
+  return rest;
+}
+
+// The caller still holds the semaphore exclusively, and somebody waits.
+void ReleaseToQueue(SignalSemaphore *s) {
+  Waiter *first, *rest = nullptr;
+  bool granted;
   {
     ShortLock lock(s->guard);
-    lucky = rest = static_cast<Waiter *>(s->first);
-    uint32_t state = 0;
-    if (lucky->task) {
-      s->owner.store(lucky->task, std::memory_order_relaxed);
-      s->nested = 1;
-      state = kHeld;
-      rest = lucky->next;
-    } else {
-      for (; rest && !rest->task; rest = rest->next) state += kReader;
-    }
-    s->first = rest;
-    if (!rest) s->last = nullptr;
-    s->state.store(rest ? state | kQueue : state, std::memory_order_release);
+    first = static_cast<Waiter *>(s->first);
+    granted = first->urgent || !first->task;
+    if (granted) rest = HandOver(s, first);
+    else s->state.store(kQueue | kWoken, std::memory_order_release);
   }
-  while (lucky != rest) {
-    Waiter *next = lucky->next;  // the record goes with the grant
-    if (lucky->granted.exchange(1, std::memory_order_acq_rel) == 2) WakeSleepers(&lucky->granted);
-    lucky = next;
+  if (!granted) return Tell(first, Waiter::kTryAgain);
+  while (first != rest) {
+    Waiter *next = first->next;
+    Tell(first, Waiter::kGranted);
+    first = next;
   }
 }
 
-bool AlreadyOwns(SignalSemaphore *s, Task *task) { return s->owner.load(std::memory_order_relaxed) == task; }
+void ReleaseExclusive(SignalSemaphore *s) {
+  if (--s->nested) return;
+  s->owner.store(nullptr, std::memory_order_relaxed);
+  uint32_t state = kHeld;
+  while (!s->state.compare_exchange_weak(state, state & ~kHeld, std::memory_order_release))
+    if ((state & (kQueue | kWoken)) == kQueue) return ReleaseToQueue(s);
+}
+
+void ReleaseShared(SignalSemaphore *s) {
+  uint32_t state = s->state.load(std::memory_order_relaxed), next;
+  do {
+    if (state < kReader) return;  // the caller doesn't hold it
+    next = state - kReader;
+    if (next == kQueue) next |= kHeld;  // the last one lets the queue in
+  } while (!s->state.compare_exchange_weak(state, next, std::memory_order_acq_rel));
+  if (next == (kQueue | kHeld)) ReleaseToQueue(s);
+}
+
+bool Owns(SignalSemaphore *s, Task *task) { return s->owner.load(std::memory_order_relaxed) == task; }
 }  // namespace
 
 void InitSemaphore(SignalSemaphore *s) { new (s) SignalSemaphore; }
@@ -92,36 +164,26 @@ void InitSemaphore(SignalSemaphore *s) { new (s) SignalSemaphore; }
 void ObtainSemaphore(SignalSemaphore *s) {
   Task *task = FindTask(nullptr);
   if (TryTake(s, task)) return;
-  if (AlreadyOwns(s, task)) ++s->nested;
+  if (Owns(s, task)) ++s->nested;
   else WaitInQueue(s, task);
 }
 
 void ObtainSemaphoreShared(SignalSemaphore *s) {
-  if (AlreadyOwns(s, FindTask(nullptr))) ++s->nested;
+  if (Owns(s, FindTask(nullptr))) ++s->nested;
   else if (!TryTake(s, nullptr)) WaitInQueue(s, nullptr);
 }
 
 int AttemptSemaphore(SignalSemaphore *s) {
   Task *task = FindTask(nullptr);
-  return TryTake(s, task) || (AlreadyOwns(s, task) && ++s->nested);
+  return TryTake(s, task) || (Owns(s, task) && ++s->nested);
 }
 
 int AttemptSemaphoreShared(SignalSemaphore *s) {
-  return (AlreadyOwns(s, FindTask(nullptr)) && ++s->nested) || TryTake(s, nullptr);
+  return (Owns(s, FindTask(nullptr)) && ++s->nested) || TryTake(s, nullptr);
 }
 
 void ReleaseSemaphore(SignalSemaphore *s) {
-  if (AlreadyOwns(s, FindTask(nullptr))) {
-    if (--s->nested) return;
-    s->owner.store(nullptr, std::memory_order_relaxed);
-    uint32_t held = kHeld;
-    if (!s->state.compare_exchange_strong(held, 0, std::memory_order_release)) HandOver(s);
-    return;
-  }
-  uint32_t state = s->state.load(std::memory_order_relaxed);
-  do {
-    if (state < kReader) return;  // the caller doesn't hold it
-  } while (!s->state.compare_exchange_weak(state, state - kReader, std::memory_order_acq_rel));
-  if (state - kReader == kQueue) HandOver(s);
+  if (Owns(s, FindTask(nullptr))) ReleaseExclusive(s);
+  else ReleaseShared(s);
 }
 }  // namespace morphos

@@ -1,0 +1,10 @@
+// Wider vectors where the machine has them.
+#pragma once
+
+// Before a function with hot loops: on x86-64 it is compiled a second time for AVX2, and the program takes what the
+// processor can. Sanitizers don't know the mechanism.
+#if defined(__x86_64__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+#define WIDE_VECTORS __attribute__((target_clones("avx2", "default")))
+#else
+#define WIDE_VECTORS
+#endif

@@ -1,0 +1,89 @@
+// PNG filters. Pixels of 3 and 4 bytes go through vectors, one pixel at a time: each needs the one before it.
+#include "png_filter.h"
+
+#include <cstdlib>
+#include <cstring>
+
+namespace {
+
+typedef uint8_t Bytes __attribute__((vector_size(4)));
+typedef int16_t Wide __attribute__((vector_size(8)));
+
+template <int kUnit>
+Bytes Load(const uint8_t *from) {
+  Bytes pixel = {};
+  memcpy(&pixel, from, 4);  // the slack pays for the fourth byte
+  return pixel;
+}
+Wide Widen(Bytes pixel) { return __builtin_convertvector(pixel, Wide); }
+Bytes Narrow(Wide pixel) { return __builtin_convertvector(pixel, Bytes); }
+
+Wide PaethOf(Wide left, Wide above, Wide corner) {
+  Wide to_left = above - corner, to_above = left - corner, to_corner = to_left + to_above;
+  to_left = to_left < 0 ? -to_left : to_left;
+  to_above = to_above < 0 ? -to_above : to_above;
+  to_corner = to_corner < 0 ? -to_corner : to_corner;
+  Wide others = to_above <= to_corner ? above : corner;
+  Wide least = to_above <= to_corner ? to_above : to_corner;
+  return to_left <= least ? left : others;
+}
+int PaethOf(int left, int above, int corner) {
+  int to_left = abs(above - corner), to_above = abs(left - corner), to_corner = abs(left + above - 2 * corner);
+  if (to_left <= to_above && to_left <= to_corner) return left;
+  return to_above <= to_corner ? above : corner;
+}
+
+struct Sub {
+  template <class T>
+  static T Guess(T left, T, T) { return left; }
+};
+struct Average {
+  template <class T>
+  static T Guess(T left, T above, T) { return (left + above) >> 1; }
+};
+struct Paeth {
+  template <class T>
+  static T Guess(T left, T above, T corner) { return PaethOf(left, above, corner); }
+};
+
+template <class Filter, int kUnit>
+void RestoreVectors(const uint8_t *in, const uint8_t *above, uint8_t *out, size_t bytes) {
+  Wide left = {}, corner = {};
+  for (size_t i = 0; i < bytes; i += kUnit) {
+    Wide up = Widen(Load<kUnit>(above + i));
+    Bytes pixel = Load<kUnit>(in + i) + Narrow(Filter::Guess(left, up, corner));
+    memcpy(out + i, &pixel, 4);
+    left = Widen(pixel);
+    corner = up;
+  }
+}
+
+template <class Filter>
+void RestoreBytes(const uint8_t *in, const uint8_t *above, uint8_t *out, size_t bytes, size_t unit) {
+  for (size_t i = 0; i < bytes; ++i) {
+    int left = i < unit ? 0 : out[i - unit], corner = i < unit ? 0 : above[i - unit];
+    out[i] = uint8_t(in[i] + Filter::Guess(left, int(above[i]), corner));
+  }
+}
+
+template <class Filter>
+void Restore(const uint8_t *in, const uint8_t *above, uint8_t *out, size_t bytes, int unit) {
+  if (unit == 3) return RestoreVectors<Filter, 3>(in, above, out, bytes);
+  if (unit == 4) return RestoreVectors<Filter, 4>(in, above, out, bytes);
+  RestoreBytes<Filter>(in, above, out, bytes, unit);
+}
+
+}  // namespace
+
+bool UnfilterPNG(int filter, const uint8_t *in, const uint8_t *above, uint8_t *out, size_t bytes, int unit) {
+  switch (filter) {
+    case 0: memcpy(out, in, bytes); return true;
+    case 1: Restore<Sub>(in, above, out, bytes, unit); return true;
+    case 2:
+      for (size_t i = 0; i < bytes; ++i) out[i] = uint8_t(in[i] + above[i]);
+      return true;
+    case 3: Restore<Average>(in, above, out, bytes, unit); return true;
+    case 4: Restore<Paeth>(in, above, out, bytes, unit); return true;
+    default: return false;
+  }
+}
