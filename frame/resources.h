@@ -14,7 +14,7 @@ struct MainBase : LibraryBase {
   Library *iffparse, *charsets, *gadtools;
   Library *openurl, *asl;  // optional
   Device *input;
-  Device *ahi;             // optional
+  Device *ahi;  // optional
   IORequest *input_request, *ahi_request;
 };
 
@@ -38,7 +38,7 @@ struct OpenerResources {
 extern PerOpener<OpenerResources> resources;
 
 void VYR_OpenTimerDevice();
-void VYR_CloseTimerDevice();  // and the thread pool
+void VYR_CloseTimerDevice();       // and the thread pool
 ThreadPool *VYR_OpenThreadPool();  // null when threadpool.library is missing
 void VYR_CloseThreadPool();        // when all its threads have ended
 

@@ -1,5 +1,7 @@
 // The upper floors, as the start and the end of the library see them. The main thread.
 #include "core/init_p.h"
+#include "events/event_sources_p.h"
+#include "events/events_p.h"
 #include "pixels/format_p.h"
 #include "system/asyncio_p.h"
 #include "system/filesystem_p.h"
@@ -8,6 +10,7 @@
 // Weak, so that the tests of the core can bring a table of their own.
 extern const SubsystemTable kSubsystems __attribute__((weak));
 const SubsystemTable kSubsystems = {
+    .events = {VYR_InitEvents, VYR_QuitEvents},
     .quit_async_io = VYR_QuitAsyncIO,
     .quit_pixel_formats = VYR_QuitPixelFormatDetails,
     .quit_filesystem = VYR_QuitFilesystem,
@@ -16,3 +19,7 @@ const SubsystemTable kSubsystems = {
     .minimize_window = VYR_MinimizeWindow,
     .restore_window = VYR_RestoreWindow,
 };
+
+// What the event pump asks for news. Weak for the same reason.
+extern const EventSources kEventSources __attribute__((weak));
+const EventSources kEventSources = {};

@@ -246,3 +246,28 @@ inline bool VideoNotStarted() { return VYR_SetError("Video subsystem has not bee
 
 // The check at the start of every window function; false with an error.
 bool CheckWindow(VYR_Window *window);
+
+// What the event senders (events/events_p.h) tell the video core, after the window's record was brought up to date.
+void VYR_OnWindowShown(VYR_Window *window);
+void VYR_OnWindowHidden(VYR_Window *window);
+void VYR_OnWindowMoved(VYR_Window *window);
+void VYR_OnWindowResized(VYR_Window *window);
+void VYR_OnWindowPixelSizeChanged(VYR_Window *window);
+void VYR_OnWindowDisplayChanged(VYR_Window *window);
+void VYR_OnWindowMinimized(VYR_Window *window);
+void VYR_OnWindowMaximized(VYR_Window *window);
+void VYR_OnWindowRestored(VYR_Window *window);
+void VYR_OnWindowEnter(VYR_Window *window);
+void VYR_OnWindowLeave(VYR_Window *window);
+void VYR_OnWindowFocusGained(VYR_Window *window);
+void VYR_OnWindowFocusLost(VYR_Window *window);
+void VYR_OnDisplayAdded();
+void VYR_OnDisplayMoved();
+
+// What they ask of it.
+void VYR_CheckWindowPixelSizeChanged(VYR_Window *window);
+void VYR_UpdateWindowGrab(VYR_Window *window);
+int VYR_IsShowingMessageBox();  // how many are shown
+bool VYR_HasActiveTrays();
+void VYR_CancelClipboardData(uint32_t sequence);  // 0: whatever is offered
+bool VYR_SaveClipboardMimeTypes(const char *const *types, size_t count);

@@ -551,6 +551,9 @@ bool VYR_EventEnabled(uint32_t type);
 /* The first of so many new event types of your own, or 0. */
 uint32_t VYR_RegisterEvents(int numevents);
 
+/* The window that an event belongs to, or NULL. */
+struct VYR_Window *VYR_GetWindowFromEvent(const VYR_Event *event);
+
 /* Writes a line for people, as snprintf does. */
 int VYR_GetEventDescription(const VYR_Event *event, char *buffer, int size);
 

@@ -45,5 +45,11 @@
 #include <vyr3/time.h>
 #include <vyr3/timer.h>
 #include <vyr3/url.h>
+#include <vyr3/cursor.h>
+#include <vyr3/keyboard.h>
+#include <vyr3/keycode.h>
+#include <vyr3/mouse.h>
+#include <vyr3/pen.h>
+#include <vyr3/touch.h>
 #include <vyr3/window.h>
 #endif

@@ -5,7 +5,7 @@
 
 #include "base/bytes.h"
 
-#if VYR_HAS_ZLIB
+#ifdef VYR_HAS_ZLIB
 
 static void *Allocate(void *, unsigned count, unsigned size) { return VYR_AllocateZeroedMemory(count, size); }
 static void Free(void *, void *memory) { VYR_FreeMemory(memory); }

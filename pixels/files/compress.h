@@ -5,9 +5,8 @@
 
 #include "base/list.h"
 
-#if __has_include(<zlib.h>)
+#ifdef VYR_HAS_ZLIB  // the build says so
 #include <zlib.h>
-#define VYR_HAS_ZLIB 1
 #endif
 
 class Compressor {
@@ -23,7 +22,7 @@ class Compressor {
  private:
   List<uint8_t> *output_;
   bool failed_ = false;
-#if VYR_HAS_ZLIB
+#ifdef VYR_HAS_ZLIB
   void Run(int flush);
   z_stream stream_ = {};
 #else

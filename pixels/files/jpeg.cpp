@@ -19,6 +19,7 @@ constexpr int CeilDivide(int a, int b) { return (a + b - 1) / b; }
 
 class HuffmanTable {
  public:
+  HuffmanTable() { limit_[17] = ~0u; }  // ends the search
   // counts: how many codes of each length from 1 to 16; symbols: what they stand for, in the order of the codes.
   bool Build(const uint8_t *counts, const uint8_t *symbols) {
     memset(fast_, 0, sizeof fast_);
@@ -34,7 +35,6 @@ class HuffmanTable {
       }
       limit_[length] = code << (16 - length);
     }
-    limit_[17] = ~0u;
     built_ = true;
     return true;
   }
@@ -237,7 +237,7 @@ class JPEGDecoder {
       component.stride = mcus_across_ * component.h * 8;
       component.rows = mcus_down_ * component.v * 8;
       size_t size = size_t(component.stride) * component.rows;
-      component.samples.Reset(static_cast<uint8_t *>(VYR_AllocateZeroedMemory(size, 1)));
+      component.samples.Reset(static_cast<uint8_t *>(VYR_AllocateZeroedMemory(size + 16, 1)));
       if (!component.samples) return false;
       if (!progressive_) continue;
       component.coefficients.Reset(static_cast<int16_t *>(VYR_AllocateZeroedMemory(size, 2)));
@@ -325,13 +325,27 @@ class JPEGDecoder {
     }
     alignas(32) int16_t block[64];
     memset(block, 0, sizeof block);
-    if (!ReadSequentialBlock(component, block)) return false;
-    InverseDCT(block, component->Samples(x, y), component->stride);
+    bool flat = true;
+    if (!ReadSequentialBlock(component, block, &flat)) return false;
+    if (flat) InverseDCTFlat(block[0], component->Samples(x, y), component->stride);
+    else InverseDCT(block, component->Samples(x, y), component->stride);
     return true;
   }
 
   // Bits come from the most significant end. Behind a marker or the end of the data there are only zeros.
   void Fill() {
+    if (bit_count_ > 56) return;
+    const uint8_t *ahead = pending_ == kNoMarker ? reader_.Ahead(8) : nullptr;
+    uint64_t eight = ahead ? ReadU64BE(ahead) : ~uint64_t(0);
+    constexpr uint64_t kOnes = 0x0101010101010101;
+    if (!((~eight - kOnes) & eight & kOnes << 7)) {  // no 0xFF among them
+      int bytes = (64 - bit_count_) / 8;
+      uint64_t taken = eight >> (64 - 8 * bytes) << (64 - 8 * bytes);
+      bits_ |= taken >> bit_count_;
+      bit_count_ += 8 * bytes;
+      reader_.Skip(size_t(bytes));
+      return;
+    }
     while (bit_count_ <= 56) {
       uint64_t byte = 0;
       if (pending_ == kNoMarker) {
@@ -386,7 +400,7 @@ class JPEGDecoder {
     return true;
   }
 
-  bool ReadSequentialBlock(Component *component, int16_t *block) {
+  bool ReadSequentialBlock(Component *component, int16_t *block, bool *flat) {
     const uint16_t *quantiser = quantisers_[component->quantiser];
     if (!ReadDC(component, quantiser[0], block)) return false;
     const HuffmanTable &table = ac_tables_[component->ac_table];
@@ -400,6 +414,7 @@ class JPEGDecoder {
       }
       int at = kNaturalOrder[i];
       block[at] = int16_t(TakeSigned(size) * quantiser[at]);
+      *flat = false;
     }
     return true;
   }
@@ -553,10 +568,10 @@ uint8_t Scale(int a, int b) {
 }
 
 uint8_t *JPEGDecoder::MakePixels(int requested) const {
-  int channels = requested ? requested : FileComponents(), made = std::max(channels, 3);
+  int channels = requested ? requested : FileComponents();
   bool grey = count_ == 1 || (channels < 3 && count_ == 3 && !is_rgb_);
-  size_t line_size = size_t(mcus_across_) * h_max_ * 8 + 8;
-  OwnedMemory<uint8_t> pixels(static_cast<uint8_t *>(VYR_AllocateMemory(size_t(width_) * height_ * made + 1)));
+  size_t line_size = size_t(mcus_across_) * h_max_ * 8 + 16;
+  OwnedMemory<uint8_t> pixels(static_cast<uint8_t *>(VYR_AllocateMemory(size_t(width_) * height_ * 4 + 64)));
   OwnedMemory<uint8_t> lines(static_cast<uint8_t *>(VYR_AllocateMemory(4 * line_size)));
   if (!pixels || !lines) return nullptr;
   RowSource sources[] = {{components_[0], h_max_, v_max_},
@@ -566,22 +581,22 @@ uint8_t *JPEGDecoder::MakePixels(int requested) const {
   const uint8_t *rows[4];
   for (int y = 0; y < height_; ++y) {
     for (int i = 0; i < (grey ? 1 : count_); ++i) rows[i] = sources[i].Next(lines.Get() + i * line_size);
-    uint8_t *out = pixels.Get() + size_t(y) * width_ * made;
+    uint8_t *out = pixels.Get() + size_t(y) * width_ * 4;
     bool plain = grey || is_rgb_ || (count_ == 4 && adobe_transform_ == 0);
-    if (!plain) YCbCrRowToRGB(rows[0], rows[1], rows[2], out, width_, made);
+    if (!plain) YCbCrRowToRGBA(rows[0], rows[1], rows[2], out, width_);
     for (int x = 0; plain && x < width_; ++x) {
-      for (int i = 0; i < 3; ++i) out[x * made + i] = rows[grey ? 0 : i][x];
-      if (made == 4) out[x * made + 3] = 255;
+      for (int i = 0; i < 3; ++i) out[x * 4 + i] = rows[grey ? 0 : i][x];
+      out[x * 4 + 3] = 255;
     }
     if (count_ != 4 || (adobe_transform_ != 0 && adobe_transform_ != 2)) continue;
     for (int x = 0; x < width_; ++x) {
       for (int i = 0; i < 3; ++i) {
-        uint8_t *value = out + x * made + i;
+        uint8_t *value = out + x * 4 + i;
         *value = Scale(adobe_transform_ == 2 ? 255 - *value : *value, rows[3][x]);
       }
     }
   }
-  return ConvertComponents(pixels.Take(), width_, height_, made, channels);
+  return ConvertComponents(pixels.Take(), width_, height_, 4, channels);
 }
 
 bool JPEGDecoder::MakeNV12(uint8_t *pixels, int pitch) const {

@@ -2,84 +2,129 @@
 #include "jpeg_idct.h"
 
 #include "base/wide.h"
+#include "pixels/vectors.h"
 
 namespace {
 
-constexpr int Fixed(double value) { return int(value * 4096 + (value < 0 ? -0.5 : 0.5)); }
+constexpr uint32_t Fixed(double value) { return uint32_t(int(value * 4096 + 0.5)); }
 
-typedef int32_t Eight __attribute__((vector_size(32)));
+typedef uint32_t Wrapping __attribute__((vector_size(32)));  // damaged files overflow, and may
 
-// Eight transforms of eight values each, in place. The results keep the scale of 4096.
-inline __attribute__((always_inline)) void Transform(Eight *s, Eight rounding, int shift) {
-  Eight turn = (s[2] + s[6]) * Fixed(0.5411961);
-  Eight e2 = turn + s[6] * Fixed(-1.847759065), e3 = turn + s[2] * Fixed(0.765366865);
-  Eight e0 = (s[0] + s[4]) * 4096 + rounding, e1 = (s[0] - s[4]) * 4096 + rounding;
-  Eight x0 = e0 + e3, x3 = e0 - e3, x1 = e1 + e2, x2 = e1 - e2;
+// Ints8 transforms of eight values each, in place. The results keep the scale of 4096.
+INLINE void Transform(Ints8 *values, Ints8 rounding, int shift) {
+  Wrapping s[8];
+  for (int i = 0; i < 8; ++i) s[i] = (Wrapping)values[i];
+  Wrapping turn = (s[2] + s[6]) * Fixed(0.5411961);
+  Wrapping e2 = turn + s[6] * Fixed(-1.847759065), e3 = turn + s[2] * Fixed(0.765366865);
+  Wrapping e0 = (s[0] + s[4]) * 4096 + (Wrapping)rounding, e1 = (s[0] - s[4]) * 4096 + (Wrapping)rounding;
+  Wrapping x0 = e0 + e3, x3 = e0 - e3, x1 = e1 + e2, x2 = e1 - e2;
 
-  Eight p3 = s[7] + s[3], p4 = s[5] + s[1], p1 = s[7] + s[1], p2 = s[5] + s[3];
-  Eight p5 = (p3 + p4) * Fixed(1.175875602);
+  Wrapping p3 = s[7] + s[3], p4 = s[5] + s[1], p1 = s[7] + s[1], p2 = s[5] + s[3];
+  Wrapping p5 = (p3 + p4) * Fixed(1.175875602);
   p1 = p5 + p1 * Fixed(-0.899976223);
   p2 = p5 + p2 * Fixed(-2.562915447);
   p3 = p3 * Fixed(-1.961570560);
   p4 = p4 * Fixed(-0.390180644);
-  Eight t3 = s[1] * Fixed(1.501321110) + p1 + p4, t2 = s[3] * Fixed(3.072711026) + p2 + p3;
-  Eight t1 = s[5] * Fixed(2.053119869) + p2 + p4, t0 = s[7] * Fixed(0.298631336) + p1 + p3;
+  Wrapping t3 = s[1] * Fixed(1.501321110) + p1 + p4, t2 = s[3] * Fixed(3.072711026) + p2 + p3;
+  Wrapping t1 = s[5] * Fixed(2.053119869) + p2 + p4, t0 = s[7] * Fixed(0.298631336) + p1 + p3;
 
-  s[0] = (x0 + t3) >> shift, s[7] = (x0 - t3) >> shift;
-  s[1] = (x1 + t2) >> shift, s[6] = (x1 - t2) >> shift;
-  s[2] = (x2 + t1) >> shift, s[5] = (x2 - t1) >> shift;
-  s[3] = (x3 + t0) >> shift, s[4] = (x3 - t0) >> shift;
+  values[0] = (Ints8)(x0 + t3) >> shift, values[7] = (Ints8)(x0 - t3) >> shift;
+  values[1] = (Ints8)(x1 + t2) >> shift, values[6] = (Ints8)(x1 - t2) >> shift;
+  values[2] = (Ints8)(x2 + t1) >> shift, values[5] = (Ints8)(x2 - t1) >> shift;
+  values[3] = (Ints8)(x3 + t0) >> shift, values[4] = (Ints8)(x3 - t0) >> shift;
 }
 
-inline __attribute__((always_inline)) void Transpose(Eight *rows) {
-  int32_t values[8][8];
-  for (int i = 0; i < 8; ++i) __builtin_memcpy(values[i], &rows[i], sizeof(Eight));
-  for (int i = 0; i < 8; ++i) {
-    rows[i] = Eight{values[0][i], values[1][i], values[2][i], values[3][i],
-                    values[4][i], values[5][i], values[6][i], values[7][i]};
+// Interleaves ever larger pieces of two rows.
+INLINE void Transpose(Ints8 *rows) {
+  Ints8 a[8], b[8];
+  for (int i = 0; i < 8; i += 2) {
+    a[i] = __builtin_shufflevector(rows[i], rows[i + 1], 0, 8, 1, 9, 4, 12, 5, 13);
+    a[i + 1] = __builtin_shufflevector(rows[i], rows[i + 1], 2, 10, 3, 11, 6, 14, 7, 15);
+  }
+  for (int i = 0; i < 8; i += 4) {
+    for (int j = 0; j < 2; ++j) {
+      b[i + 2 * j] = __builtin_shufflevector(a[i + j], a[i + j + 2], 0, 1, 8, 9, 4, 5, 12, 13);
+      b[i + 2 * j + 1] = __builtin_shufflevector(a[i + j], a[i + j + 2], 2, 3, 10, 11, 6, 7, 14, 15);
+    }
+  }
+  for (int i = 0; i < 4; ++i) {
+    rows[i] = __builtin_shufflevector(b[i], b[i + 4], 0, 1, 2, 3, 8, 9, 10, 11);
+    rows[i + 4] = __builtin_shufflevector(b[i], b[i + 4], 4, 5, 6, 7, 12, 13, 14, 15);
   }
 }
 
-inline uint8_t Clamp(int value) { return uint8_t(value < 0 ? 0 : value > 255 ? 255 : value); }
+INLINE Ints8 ClampedToByte(Ints8 value) {
+  value = value < 0 ? Ints8{} : value;
+  return value > 255 ? Ints8{} + 255 : value;
+}
+INLINE Bytes16 Low(Bytes16 a, Bytes16 b) {
+  return __builtin_shufflevector(a, b, 0, 16, 1, 17, 2, 18, 3, 19, 4, 20, 5, 21, 6, 22, 7, 23);
+}
+INLINE Bytes16 High(Bytes16 a, Bytes16 b) {
+  return __builtin_shufflevector(a, b, 8, 24, 9, 25, 10, 26, 11, 27, 12, 28, 13, 29, 14, 30, 15, 31);
+}
+
+// Eight columns of samples, written as rows.
+INLINE void StoreColumns(const Ints8 *columns, uint8_t *out, size_t stride) {
+  Bytes16 pairs[4];
+  for (int i = 0; i < 4; ++i) {
+    constexpr int kFirst = std::endian::native == std::endian::little ? 0 : 8;
+    Ints8 pair = ClampedToByte(columns[i]) << kFirst | ClampedToByte(columns[i + 4]) << (8 - kFirst);
+    pairs[i] = (Bytes16)__builtin_convertvector(pair, Shorts8);
+  }
+  Bytes16 even[] = {Low(pairs[0], pairs[2]), High(pairs[0], pairs[2])};
+  Bytes16 odd[] = {Low(pairs[1], pairs[3]), High(pairs[1], pairs[3])};
+  for (int i = 0; i < 4; ++i, out += 2 * stride) {
+    Bytes16 rows = i % 2 ? High(even[i / 2], odd[i / 2]) : Low(even[i / 2], odd[i / 2]);
+    memcpy(out, &rows, 8);
+    memcpy(out + stride, reinterpret_cast<uint8_t *>(&rows) + 8, 8);
+  }
+}
+
+struct PixelHalf {
+  Shorts8 r, g, b;
+};
+INLINE Ints8 LowHalf(Shorts16 v) { return __builtin_convertvector(__builtin_shufflevector(v, v, 0, 1, 2, 3, 4, 5, 6, 7), Ints8); }
+INLINE Ints8 HighHalf(Shorts16 v) {
+  return __builtin_convertvector(__builtin_shufflevector(v, v, 8, 9, 10, 11, 12, 13, 14, 15), Ints8);
+}
+INLINE Words16 Joined(Shorts8 a, Shorts8 b) {
+  return (Words16)__builtin_shufflevector(a, b, 0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15);
+}
+INLINE Shorts8 ToChannel(Ints8 value) { return __builtin_convertvector(ClampedToByte(value >> 20), Shorts8); }
+INLINE PixelHalf ConvertHalf(Ints8 luma, Ints8 blue, Ints8 red) {
+  luma = (luma << 20) + (1 << 19);
+  return {ToChannel(luma + 1470208 * red), ToChannel(luma - 748800 * red + ((-360960 * blue) & int(0xFFFF0000))),
+          ToChannel(luma + 1858048 * blue)};
+}
 
 }  // namespace
 
 WIDE_VECTORS void InverseDCT(const int16_t *coefficients, uint8_t *out, size_t stride) {
-  typedef int16_t Narrow __attribute__((vector_size(16)));
-  typedef uint8_t Bytes __attribute__((vector_size(8)));
-  Eight rows[8];
-  for (int i = 0; i < 8; ++i) {
-    Narrow row;
-    __builtin_memcpy(&row, coefficients + 8 * i, sizeof row);
-    rows[i] = __builtin_convertvector(row, Eight);
-  }
-  Transform(rows, Eight{} + 512, 10);
+  Ints8 rows[8];
+  for (int i = 0; i < 8; ++i) rows[i] = __builtin_convertvector(LoadVector<Shorts8>(coefficients + 8 * i), Ints8);
+  Transform(rows, Ints8{} + 512, 10);
   Transpose(rows);
-  Transform(rows, Eight{} + (65536 + (128 << 17)), 17);
-  Transpose(rows);
-  for (int i = 0; i < 8; ++i, out += stride) {
-    Eight row = rows[i] < 0 ? Eight{} : rows[i];
-    Bytes bytes = __builtin_convertvector(row > 255 ? Eight{} + 255 : row, Bytes);
-    __builtin_memcpy(out, &bytes, sizeof bytes);
-  }
+  Transform(rows, Ints8{} + (65536 + (128 << 17)), 17);
+  StoreColumns(rows, out, stride);
 }
 
-template <int kChannels>
-static inline __attribute__((always_inline)) void ConvertRow(const uint8_t *y, const uint8_t *cb, const uint8_t *cr,
-                                                             uint8_t *out, int width) {
-  for (int i = 0; i < width; ++i) {
-    int luma = (y[i] << 20) + (1 << 19), blue = cb[i] - 128, red = cr[i] - 128;
-    out[i * kChannels] = Clamp((luma + 1470208 * red) >> 20);
-    out[i * kChannels + 1] = Clamp((luma - 748800 * red + int(unsigned(-360960 * blue) & 0xFFFF0000)) >> 20);
-    out[i * kChannels + 2] = Clamp((luma + 1858048 * blue) >> 20);
-    if (kChannels == 4) out[i * kChannels + 3] = 255;
-  }
+void InverseDCTFlat(int coefficient, uint8_t *out, size_t stride) {
+  int value = (coefficient * 16384 + 65536 + (128 << 17)) >> 17;
+  value = value < 0 ? 0 : value > 255 ? 255 : value;
+  for (int i = 0; i < 8; ++i) memset(out + i * stride, value, 8);
 }
 
-WIDE_VECTORS void YCbCrRowToRGB(const uint8_t *__restrict y, const uint8_t *__restrict cb, const uint8_t *__restrict cr,
-                                uint8_t *__restrict out, int width, int channels) {
-  if (channels == 4) return ConvertRow<4>(y, cb, cr, out, width);
-  ConvertRow<3>(y, cb, cr, out, width);
+WIDE_VECTORS void YCbCrRowToRGBA(const uint8_t *y, const uint8_t *cb, const uint8_t *cr, uint8_t *out, int width) {
+  constexpr bool kBig = std::endian::native == std::endian::big;
+  for (int i = 0; i < width; i += 16) {
+    auto load = [&](const uint8_t *from) { return __builtin_convertvector(LoadVector<Bytes16>(from + i), Shorts16); };
+    Shorts16 luma = load(y), blue = load(cb) - 128, red = load(cr) - 128;
+    PixelHalf low = ConvertHalf(LowHalf(luma), LowHalf(blue), LowHalf(red));
+    PixelHalf high = ConvertHalf(HighHalf(luma), HighHalf(blue), HighHalf(red));
+    StorePixels<kBig ? 24 : 0, kBig ? 16 : 8, kBig ? 8 : 16, kBig ? 0 : 24>(Joined(low.r, high.r), Joined(low.g, high.g),
+                                                                            Joined(low.b, high.b), out + 4 * i);
+  }
 }
 
 WIDE_VECTORS void UpsampleRow2x2(const uint8_t *__restrict near, const uint8_t *__restrict far, uint8_t *__restrict out,

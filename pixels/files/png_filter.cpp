@@ -4,27 +4,24 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "base/wide.h"
+#include "pixels/vectors.h"
+
 namespace {
 
-typedef uint8_t Bytes __attribute__((vector_size(4)));
-typedef int16_t Wide __attribute__((vector_size(8)));
+constexpr int kLow = std::endian::native == std::endian::little ? 0 : 1;  // the lower byte of a number
 
-template <int kUnit>
-Bytes Load(const uint8_t *from) {
-  Bytes pixel = {};
-  memcpy(&pixel, from, 4);  // the slack pays for the fourth byte
-  return pixel;
-}
-Wide Widen(Bytes pixel) { return __builtin_convertvector(pixel, Wide); }
-Bytes Narrow(Wide pixel) { return __builtin_convertvector(pixel, Bytes); }
+// One pixel in the first four places; what lies in the others doesn't matter. Of three bytes, the
+// slack pays for the fourth.
+INLINE Shorts8 LoadPixel(const uint8_t *from) { return Widened(LoadBytes4(from)); }
 
-Wide PaethOf(Wide left, Wide above, Wide corner) {
-  Wide to_left = above - corner, to_above = left - corner, to_corner = to_left + to_above;
+INLINE Shorts8 PaethOf(Shorts8 left, Shorts8 above, Shorts8 corner) {
+  Shorts8 to_left = above - corner, to_above = left - corner, to_corner = to_left + to_above;
   to_left = to_left < 0 ? -to_left : to_left;
   to_above = to_above < 0 ? -to_above : to_above;
   to_corner = to_corner < 0 ? -to_corner : to_corner;
-  Wide others = to_above <= to_corner ? above : corner;
-  Wide least = to_above <= to_corner ? to_above : to_corner;
+  Shorts8 others = to_above <= to_corner ? above : corner;
+  Shorts8 least = to_above <= to_corner ? to_above : to_corner;
   return to_left <= least ? left : others;
 }
 int PaethOf(int left, int above, int corner) {
@@ -47,13 +44,14 @@ struct Paeth {
 };
 
 template <class Filter, int kUnit>
-void RestoreVectors(const uint8_t *in, const uint8_t *above, uint8_t *out, size_t bytes) {
-  Wide left = {}, corner = {};
+INLINE void RestoreVectors(const uint8_t *in, const uint8_t *above, uint8_t *out, size_t bytes) {
+  Shorts8 left = {}, corner = {};
   for (size_t i = 0; i < bytes; i += kUnit) {
-    Wide up = Widen(Load<kUnit>(above + i));
-    Bytes pixel = Load<kUnit>(in + i) + Narrow(Filter::Guess(left, up, corner));
-    memcpy(out + i, &pixel, 4);
-    left = Widen(pixel);
+    Shorts8 up = LoadPixel(above + i);
+    left = (LoadPixel(in + i) + Filter::Guess(left, up, corner)) & 255;
+    Bytes16 packed = __builtin_shufflevector((Bytes16)left, (Bytes16)left, kLow, kLow + 2, kLow + 4, kLow + 6, 0, 0, 0, 0, 0, 0, 0,
+                                             0, 0, 0, 0, 0);
+    memcpy(out + i, &packed, 4);
     corner = up;
   }
 }
@@ -67,7 +65,7 @@ void RestoreBytes(const uint8_t *in, const uint8_t *above, uint8_t *out, size_t 
 }
 
 template <class Filter>
-void Restore(const uint8_t *in, const uint8_t *above, uint8_t *out, size_t bytes, int unit) {
+INLINE void Restore(const uint8_t *in, const uint8_t *above, uint8_t *out, size_t bytes, int unit) {
   if (unit == 3) return RestoreVectors<Filter, 3>(in, above, out, bytes);
   if (unit == 4) return RestoreVectors<Filter, 4>(in, above, out, bytes);
   RestoreBytes<Filter>(in, above, out, bytes, unit);
@@ -75,7 +73,7 @@ void Restore(const uint8_t *in, const uint8_t *above, uint8_t *out, size_t bytes
 
 }  // namespace
 
-bool UnfilterPNG(int filter, const uint8_t *in, const uint8_t *above, uint8_t *out, size_t bytes, int unit) {
+WIDE_VECTORS bool UnfilterPNG(int filter, const uint8_t *in, const uint8_t *above, uint8_t *out, size_t bytes, int unit) {
   switch (filter) {
     case 0: memcpy(out, in, bytes); return true;
     case 1: Restore<Sub>(in, above, out, bytes, unit); return true;

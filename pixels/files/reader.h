@@ -23,6 +23,9 @@ class VYR_ImageReader {
   }
   bool AtEnd() { return next_ == end_ && !Refill(); }
 
+  // The next count bytes, if they are at hand.
+  const uint8_t *Ahead(size_t count) const { return size_t(end_ - next_) >= count ? next_ : nullptr; }
+
   // How many bytes there were.
   size_t Read(void *to, size_t size);
   void Skip(size_t count);

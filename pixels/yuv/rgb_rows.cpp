@@ -5,8 +5,7 @@
 
 #include "base/bytes.h"
 #include "base/wide.h"
-
-#pragma GCC diagnostic ignored "-Wpsabi"  // vectors are only passed to functions that are inlined
+#include "pixels/vectors.h"
 
 namespace {
 
@@ -30,53 +29,19 @@ constexpr ToYUV kToYUV[] = {
     {16, {0.1826f, 0.6142f, 0.062f}, {-0.1006f, -0.3386f, 0.4392f}, {0.4392f, -0.3989f, -0.0403f}},
     {0, {0.2627f, 0.678f, 0.0593f}, {-0.1395f, -0.36f, 0.4995f}, {0.4995f, -0.4593f, -0.0402f}}};
 
-typedef uint8_t Bytes8 __attribute__((vector_size(8)));
-typedef uint8_t Bytes16 __attribute__((vector_size(16)));
-typedef int16_t Half __attribute__((vector_size(16)));
-typedef int16_t Full __attribute__((vector_size(32)));
-typedef uint16_t Words __attribute__((vector_size(32)));
-
-#define INLINE inline __attribute__((always_inline))
-
-template <class Vector>
-INLINE Vector Load(const uint8_t *from) {
-  Vector vector;
-  memcpy(&vector, from, sizeof vector);
-  return vector;
-}
-INLINE Full Doubled(const uint8_t *chroma) {
-  Half samples = __builtin_convertvector(Load<Bytes8>(chroma), Half) - 128;
+INLINE Shorts16 Doubled(const uint8_t *chroma) {
+  Shorts8 samples = Widened(LoadBytes8(chroma)) - 128;
   return __builtin_shufflevector(samples, samples, 0, 0, 1, 1, 2, 2, 3, 3, 4, 4, 5, 5, 6, 6, 7, 7);
 }
 // Only blue can pass the largest 16-bit number; what does is white in any case.
-INLINE Full AddSaturated(Full a, Full b) {
-  Full room = 32767 - (b > 0 ? b : Full{});
+INLINE Shorts16 AddSaturated(Shorts16 a, Shorts16 b) {
+  Shorts16 room = 32767 - (b > 0 ? b : Shorts16{});
   return (a < room ? a : room) + b;
 }
-INLINE Words ToByte(Full value) {
+INLINE Words16 ToByte(Shorts16 value) {
   value >>= 6;
-  value = value < 0 ? Full{} : value;
-  return (Words)(value > 255 ? Full{} + 255 : value);
-}
-
-// Each pixel is two words; a channel's shift says in which it lies.
-template <int kRed, int kGreen, int kBlue, int kAlpha>
-INLINE void Store(Words r, Words g, Words b, uint32_t *out) {
-  Words alpha = Words{} + 255;
-  auto half = [&](int base) {
-    Words word = {};
-    if (kRed - base == 0 || kRed - base == 8) word |= r << (kRed - base);
-    if (kGreen - base == 0 || kGreen - base == 8) word |= g << (kGreen - base);
-    if (kBlue - base == 0 || kBlue - base == 8) word |= b << (kBlue - base);
-    if (kAlpha - base == 0 || kAlpha - base == 8) word |= alpha << (kAlpha - base);
-    return word;
-  };
-  constexpr bool kBig = std::endian::native == std::endian::big;
-  Words first = half(kBig ? 16 : 0), second = half(kBig ? 0 : 16);
-  Words low = __builtin_shufflevector(first, second, 0, 16, 1, 17, 2, 18, 3, 19, 4, 20, 5, 21, 6, 22, 7, 23);
-  Words high = __builtin_shufflevector(first, second, 8, 24, 9, 25, 10, 26, 11, 27, 12, 28, 13, 29, 14, 30, 15, 31);
-  memcpy(out, &low, sizeof low);
-  memcpy(out + 8, &high, sizeof high);
+  value = value < 0 ? Shorts16{} : value;
+  return (Words16)(value > 255 ? Shorts16{} + 255 : value);
 }
 
 template <int kRed, int kGreen, int kBlue, int kAlpha>
@@ -84,11 +49,11 @@ INLINE void ConvertRow(const uint8_t *y, const uint8_t *u, const uint8_t *v, uin
   int16_t offset = int16_t(f.offset), luma = int16_t(f.luma), v_to_r = int16_t(f.v_to_r), u_to_g = int16_t(f.u_to_g);
   int16_t v_to_g = int16_t(f.v_to_g), u_to_b = int16_t(f.u_to_b);
   for (int x = 0; x < width; x += 16) {
-    Full base = (__builtin_convertvector(Load<Bytes16>(y + x), Full) - offset) * luma;
-    Full blue = Doubled(u + x / 2), red = Doubled(v + x / 2);
-    Words r = ToByte(base + red * v_to_r), g = ToByte(base + blue * u_to_g + red * v_to_g);
-    Words b = ToByte(AddSaturated(base, blue * u_to_b));
-    Store<kRed, kGreen, kBlue, kAlpha>(r, g, b, out + x);
+    Shorts16 base = (__builtin_convertvector(LoadVector<Bytes16>(y + x), Shorts16) - offset) * luma;
+    Shorts16 blue = Doubled(u + x / 2), red = Doubled(v + x / 2);
+    Words16 r = ToByte(base + red * v_to_r), g = ToByte(base + blue * u_to_g + red * v_to_g);
+    Words16 b = ToByte(AddSaturated(base, blue * u_to_b));
+    StorePixels<kRed, kGreen, kBlue, kAlpha>(r, g, b, out + x);
   }
 }
 

@@ -31,7 +31,8 @@ void ShortLock::Contend() {
   for (int tries = 0; tries < 100; ++tries) {
     Pause();
     uint32_t free = 0;
-    if (!word_.load(std::memory_order_relaxed) && word_.compare_exchange_weak(free, 1, std::memory_order_acquire)) return;
+    if (word_.load(std::memory_order_relaxed)) continue;
+    if (word_.compare_exchange_weak(free, 1, std::memory_order_acquire)) return;
   }
   while (word_.exchange(2, std::memory_order_acquire)) SleepOn(&word_, 2);
 }

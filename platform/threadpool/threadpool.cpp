@@ -45,10 +45,8 @@ struct ThreadPool {
     pthread_attr_init(&attributes);
     pthread_attr_setstacksize(&attributes, stack_size);
     pthread_t thread;
-    bool started = !pthread_create(&thread, &attributes, [](void *pool) -> void * {
-      static_cast<ThreadPool *>(pool)->Work();
-      return nullptr;
-    }, this);
+    auto body = [](void *pool) -> void * { return static_cast<ThreadPool *>(pool)->Work(), nullptr; };
+    bool started = !pthread_create(&thread, &attributes, body, this);
     pthread_attr_destroy(&attributes);
     if (started) tasks.push_back(thread);
     return started;
@@ -83,12 +81,17 @@ ThreadPool *CreateThreadPool(size_t stack_size, const char *name, void (*enter)(
 void DeleteThreadPool(ThreadPool *pool) {
   if (!pool) return;
   LetOthersIn others;
-  {
-    std::lock_guard held(pool->lock);
-    pool->closing = true;
-  }
+  std::unique_lock held(pool->lock);
+  pool->closing = true;
   pool->work.notify_all();
-  for (pthread_t thread : pool->tasks) pthread_join(thread, nullptr);
+  while (!pool->tasks.empty()) {  // items may still queue others
+    pthread_t thread = pool->tasks.back();
+    pool->tasks.pop_back();
+    held.unlock();
+    pthread_join(thread, nullptr);
+    held.lock();
+  }
+  held.unlock();
   delete pool;
 }
 

@@ -92,6 +92,27 @@ TEST(Semaphores, ServeInTheOrderOfArrival) {
   EXPECT_EQ(order, "abcd");
 }
 
+// A task that releases and obtains again at once keeps the others out for a moment only.
+TEST(Semaphores, LetNobodyStarve) {
+  SignalSemaphore semaphore;
+  std::atomic<bool> end = false;
+  long greedy = 0;
+  std::thread hog([&] {
+    while (!end) {
+      ObtainSemaphore(&semaphore);
+      for (int i = 0; i < 1000; ++i) ++greedy;
+      ReleaseSemaphore(&semaphore);
+    }
+  });
+  for (int i = 0; i < 300; ++i) {
+    ObtainSemaphore(&semaphore);
+    ++greedy;
+    ReleaseSemaphore(&semaphore);
+  }
+  end = true;
+  hog.join();
+}
+
 TEST(Semaphores, LetOneWriterOrManyReadersIn) {
   SignalSemaphore semaphore;
   int value = 0;

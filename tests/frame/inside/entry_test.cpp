@@ -7,6 +7,7 @@
 #include <control_exec.h>
 
 #include "frame/resources.h"
+#include "frame/vectors.h"
 #include "link/call.h"
 
 namespace {
@@ -18,8 +19,8 @@ struct Small {
   float x, y;
 };
 
-Big Mix(int a, double b, Small small, float c, long long d, Big big, int e, int f, int g, int h, int i, double j, float k,
-        Small last, long long l, short m) {
+Big Mix(int a, double b, Small small, float c, long long d, Big big, int e, int f, int g, int h, int i, double j,
+        float k, Small last, long long l, short m) {
   double sum = a + b + small.x + c + d + big.whole + e + f + g + h + i + j + k + last.y + l + m;
   return {{sum, big.numbers[3], last.x, small.y}, a};
 }
@@ -42,8 +43,8 @@ struct Table {
 TEST(Entry, PassesEveryArgumentAndResult) {
   Table<Mix> table;
   Big big = {{0, 0, 0, 77}, 64};
-  Big result = Slot<1, Mix>::Call(&table.base, 1, 0.5, Small{2, 3}, 0.25f, 1ll << 40, big, 4, 8, 16, 32, 128, 0.125, 256.f,
-                                  Small{9, 512}, 1ll << 41, short{-1});
+  Big result = Slot<1, Mix>::Call(&table.base, 1, 0.5, Small{2, 3}, 0.25f, 1ll << 40, big, 4, 8, 16, 32, 128, 0.125,
+                                  256.f, Small{9, 512}, 1ll << 41, short{-1});
   EXPECT_EQ(result.numbers[0], 1 + 0.5 + 2 + 0.25 + (1ll << 40) + 64 + 4 + 8 + 16 + 32 + 128 + 0.125 + 256 + 512 +
                                    (1ll << 41) - 1);
   EXPECT_EQ(result.numbers[1], 77);
@@ -56,7 +57,8 @@ TEST(Entry, PassesEveryArgumentAndResult) {
 
 TEST(Opener, SharesItsStateWithItsThreads) {
   VYR_SetHint("VYR_TEST", "inherited");
-  VYR_Thread *thread = VYR_CreateThread([](void *) { return VYR_GetHintBoolean("VYR_NOTHING", true) && VYR_GetHint("VYR_TEST") ? 7 : 0; }, "reader", nullptr);
+  auto read = [](void *) { return VYR_GetHint("VYR_TEST") ? 7 : 0; };
+  VYR_Thread *thread = VYR_CreateThread(read, "reader", nullptr);
   ASSERT_NE(thread, nullptr) << VYR_GetError();
   int status = 0;
   VYR_WaitThread(thread, &status);
@@ -74,6 +76,7 @@ TEST(Linkage, KeepsTheFirstOne) {
 
 TEST(Exit, CallsTheHookThenWaitsForEver) {
   static std::atomic<int> status, waits;
+  status = waits = 0;
   VYR_LibSetExitHook([](int value) { status = value; });
   OnWaitForever([](void *) { ++waits; }, nullptr);
   std::thread([opener = current_opener] {
@@ -86,10 +89,11 @@ TEST(Exit, CallsTheHookThenWaitsForEver) {
   VYR_LibSetExitHook(nullptr);
 }
 
-TEST(Slots, ThatAreNotBuiltSaySo) {
+TEST(Slots, WithoutAFunctionAnswerZero) {
   VYR_ClearError();
-  LibraryBase *base = resources->base;
-  auto call = [&](int slot) { return reinterpret_cast<long long (*)(Library *)>(LibraryVector(base, slot))(base); };
-  EXPECT_EQ(call(1250), 0);  // unsupported for good: nothing changes
+  auto nothing = reinterpret_cast<long long (*)(Library *)>(LibraryVector(resources->base, 1250));
+  EXPECT_EQ(nothing(resources->base), 0);  // unsupported for good: nothing changes
   EXPECT_STREQ(VYR_GetError(), "");
+  EXPECT_EQ(NotBuilt<double>(), 0.0);
+  EXPECT_STREQ(VYR_GetError(), "That operation is not supported");
 }

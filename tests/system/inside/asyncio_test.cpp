@@ -24,7 +24,7 @@ TEST(AsyncIOInside, EndCancelsWhatHasNotBegun) {
   VYR_QuitAsyncIO();
   int outcomes = 0;
   VYR_AsyncIOOutcome outcome;
-  while (VYR_GetAsyncIOResult(queue, &outcome)) ++outcomes;
+  while (outcomes < kReads && VYR_GetAsyncIOResult(queue, &outcome)) ++outcomes;
   EXPECT_EQ(outcomes, kReads);
   ASSERT_TRUE(VYR_WaitAsyncIOResult(queue, &outcome, 10000));  // the close began with the last of them
   EXPECT_EQ(outcome.type, VYR_ASYNCIO_TASK_CLOSE);

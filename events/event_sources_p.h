@@ -1,0 +1,12 @@
+// The parts of the library that turn news of their own into events when the application pumps. library/subsystems.cpp
+// fills the table in; any entry may be null.
+#pragma once
+
+struct EventSources {
+  void (*update_audio)() = nullptr;
+  void (*update_sensors)() = nullptr;
+  void (*update_joysticks)() = nullptr;
+  bool (*sensors_opened)() = nullptr;  // these two have to be asked often
+  bool (*joysticks_opened)() = nullptr;
+};
+extern const EventSources kEventSources;

@@ -1,0 +1,117 @@
+// Callbacks that other threads want to run on the main thread. They run when it pumps. Any thread.
+#include <vyr3/error.h>
+#include <vyr3/init.h>
+#include <vyr3/memory.h>
+#include <vyr3/mutex.h>
+
+#include <atomic>
+
+#include "base/owner.h"
+#include "events_p.h"
+#include "frame/opener.h"
+#include "lock_p.h"
+#include "pump_p.h"
+
+enum CallbackState { kPending, kComplete, kCanceled };
+
+struct VYR_MainThreadCallbackEntry {
+  VYR_MainThreadCallback callback;
+  void *userdata;
+  std::atomic<CallbackState> state;
+  VYR_Semaphore *done;  // when somebody waits, who then frees the entry
+  VYR_MainThreadCallbackEntry *next;
+};
+
+struct MainThreadState {
+  SignalSemaphore lock;  // guards all that follow
+  bool running = false;
+  int count = 0;
+  VYR_MainThreadCallbackEntry *first = nullptr, *last = nullptr;
+};
+static PerOpener<MainThreadState> callbacks;
+
+static void Destroy(VYR_MainThreadCallbackEntry *entry) {
+  VYR_DestroySemaphore(entry->done);
+  VYR_FreeMemory(entry);
+}
+
+static void Finish(VYR_MainThreadCallbackEntry *entry, CallbackState state) {
+  if (!entry->done) return Destroy(entry);
+  entry->state = state;
+  VYR_SignalSemaphore(entry->done);
+}
+
+static VYR_MainThreadCallbackEntry *TakeFirst() {
+  SemaphoreLock lock(&callbacks->lock);
+  VYR_MainThreadCallbackEntry *entry = callbacks->first;
+  if (!entry) return nullptr;
+  callbacks->first = entry->next;
+  if (!entry->next) callbacks->last = nullptr;
+  --callbacks->count;
+  return entry;
+}
+
+static int CountWaiting() {
+  SemaphoreLock lock(&callbacks->lock);
+  return callbacks->count;
+}
+bool AnyMainThreadCallbackWaits() { return CountWaiting(); }
+
+// One at a time, since a callback may pump, or end the library. Those that come meanwhile wait for the next pump.
+void RunMainThreadCallbacks() {
+  for (int left = CountWaiting(); left > 0; --left) {
+    VYR_MainThreadCallbackEntry *entry = TakeFirst();
+    if (!entry) return;
+    entry->callback(entry->userdata);
+    Finish(entry, kComplete);
+  }
+}
+
+void StartMainThreadCallbacks() {
+  SemaphoreLock lock(&callbacks->lock);
+  callbacks->running = true;
+}
+
+void StopMainThreadCallbacks() {
+  {
+    SemaphoreLock lock(&callbacks->lock);
+    callbacks->running = false;
+  }
+  while (VYR_MainThreadCallbackEntry *entry = TakeFirst()) Finish(entry, kCanceled);
+}
+
+// False when nobody will come to run it.
+static bool Append(VYR_MainThreadCallbackEntry *entry) {
+  SemaphoreLock lock(&callbacks->lock);
+  if (!callbacks->running) return false;
+  (callbacks->last ? callbacks->last->next : callbacks->first) = entry;
+  callbacks->last = entry;
+  ++callbacks->count;
+  return true;
+}
+
+static bool WaitFor(VYR_MainThreadCallbackEntry *entry) {
+  VYR_WaitSemaphore(entry->done);
+  CallbackState state = entry->state;
+  Destroy(entry);
+  return state == kComplete || VYR_SetError("Callback canceled");
+}
+
+bool VYR_RunOnMainThread(VYR_MainThreadCallback callback, void *userdata, bool wait_complete) {
+  if (VYR_IsMainThread()) {
+    callback(userdata);
+    return true;
+  }
+  auto *entry = AllocateRecord<VYR_MainThreadCallbackEntry>();
+  if (!entry) return false;
+  entry->callback = callback;
+  entry->userdata = userdata;
+  if (wait_complete && !(entry->done = VYR_CreateSemaphore(0))) return Destroy(entry), false;
+  if (!Append(entry)) {
+    Destroy(entry);
+    callback(userdata);
+    return true;
+  }
+  WakeEventWaiters();
+  return !wait_complete || WaitFor(entry);
+}

@@ -1,0 +1,176 @@
+// Waiting for events, and waking those who wait. Any thread. Nobody polls while there is nothing to look after.
+//
+// Who waits first says so, then looks for news once more, then sleeps. Who brings news first lays it down, then looks
+// whether somebody waits. So no wake-up is lost.
+#include <vyr3/init.h>
+#include <vyr3/thread.h>
+#include <vyr3/timer.h>
+
+#include <algorithm>
+#include <atomic>
+
+#include "events_p.h"
+#include "frame/opener.h"
+#include "lock_p.h"
+#include "pump_p.h"
+#include "queue_p.h"
+#include "system/timer_p.h"
+#include "system/wait_queue_p.h"
+#include "video/video_p.h"
+
+static constexpr uint32_t kBreakSignal = 0x1000;  // CTRL-C
+static constexpr int64_t kMillisecond = 1'000'000;
+
+// A thread that sleeps, on its own stack.
+struct Sleeper {
+  VYR_VideoDevice *device;  // whose driver does the waiting, or null
+  Task *task;
+  uint32_t signal;
+  bool woken;
+  Sleeper *next;
+};
+
+struct WaitState {
+  std::atomic<int> sleeping = 0;
+  SignalSemaphore lock;  // guards all that follow, and what they point at
+  Sleeper *first = nullptr;
+};
+static PerOpener<WaitState> state;
+
+static void Wake(Sleeper *sleeper) {
+  sleeper->woken = true;
+  if (!sleeper->device) return Signal(sleeper->task, sleeper->signal);
+  void **announced = reinterpret_cast<void **>(&sleeper->device->wakeup_window);
+  auto *window = static_cast<VYR_Window *>(VYR_SetAtomicPointer(announced, nullptr));
+  sleeper->device->send_wakeup_event(sleeper->device, window);
+}
+
+void WakeEventWaiters() {
+  if (!state->sleeping) return;
+  SemaphoreLock lock(&state->lock);
+  for (Sleeper *sleeper = state->first; sleeper; sleeper = sleeper->next) {
+    if (!sleeper->woken) Wake(sleeper);
+  }
+}
+
+// Announces a thread that is about to sleep, while in scope.
+class Announcement {
+ public:
+  explicit Announcement(Sleeper *sleeper) : sleeper_(sleeper) {
+    SemaphoreLock lock(&state->lock);
+    sleeper->next = state->first;
+    state->first = sleeper;
+    ++state->sleeping;
+  }
+  ~Announcement() {
+    SemaphoreLock lock(&state->lock);
+    Sleeper **link = &state->first;
+    while (*link != sleeper_) link = &(*link)->next;
+    *link = sleeper_->next;
+    --state->sleeping;
+  }
+
+ private:
+  Sleeper *sleeper_;
+};
+
+static bool AnyNews() { return AnyEventWaits() || AnyMainThreadCallbackWaits(); }
+
+// The driver whose messages reach this thread, if it can wait for them.
+static VYR_VideoDevice *FindWaitingDriver() {
+  VYR_VideoDevice *device = VYR_IsMainThread() ? VYR_GetVideoDevice() : nullptr;
+  return device && device->wait_event_timeout && device->send_wakeup_event ? device : nullptr;
+}
+
+static VYR_Window *FirstLivingWindow(VYR_VideoDevice *device) {
+  VYR_Window *window = device->windows;
+  while (window && window->is_destroying) window = window->next;
+  return window;
+}
+
+// False when the driver can't wait on this thread.
+static bool SleepInDriver(VYR_VideoDevice *device, int64_t timeout) {
+  void **announced = reinterpret_cast<void **>(&device->wakeup_window);
+  VYR_SetAtomicPointer(announced, FirstLivingWindow(device));
+  Sleeper sleeper = {device, nullptr, 0, false, nullptr};
+  bool slept = true;
+  {
+    Announcement announcement(&sleeper);
+    if (!AnyNews()) slept = device->wait_event_timeout(device, timeout) >= 0;
+  }
+  VYR_SetAtomicPointer(announced, nullptr);
+  return slept;
+}
+
+// Waits for one of the signals, or for the time to run out.
+static uint32_t WaitAtMost(uint32_t signals, int64_t timeout, MsgPort *port) {
+  if (timeout < 0) return Wait(signals);
+  TimeRequest alarm;
+  if (!VYR_SYS_PrepareTimeRequest(&alarm, port, std::max<int64_t>(timeout / 1000, 1))) return 0;
+  SendIO(&alarm);
+  uint32_t got = Wait(signals);
+  AbortIO(&alarm);
+  WaitIO(&alarm);
+  return got;
+}
+
+static void SleepHere(int64_t timeout) {
+  MsgPort port;
+  VYR_SYS_InitStackPort(&port);
+  Sleeper sleeper = {nullptr, port.task, 1u << port.signal, false, nullptr};
+  {
+    Announcement announcement(&sleeper);
+    uint32_t signals = sleeper.signal | (WatchesBreakSignal() ? kBreakSignal : 0);
+    uint32_t got = AnyNews() ? 0 : WaitAtMost(signals, timeout, &port);
+    if (got & kBreakSignal) SetSignal(kBreakSignal, kBreakSignal);  // the pump looks for it
+  }
+  SetSignal(0, sleeper.signal);
+  VYR_SYS_FreeStackPort(&port);
+}
+
+// A driver that can't wait has to be asked again and again.
+static bool DriverNeedsPolling() {
+  VYR_VideoDevice *device = VYR_IsMainThread() ? VYR_GetVideoDevice() : nullptr;
+  return device && !device->is_dummy;
+}
+
+static int64_t Shorter(int64_t a, int64_t b) { return a < 0 ? b : b < 0 ? a : std::min(a, b); }
+
+void SleepUntilNews(int64_t timeout) {
+  timeout = Shorter(timeout, LongestPause());
+  VYR_VideoDevice *device = FindWaitingDriver();
+  if (device && SleepInDriver(device, timeout)) return;
+  SleepHere(DriverNeedsPolling() ? Shorter(timeout, kMillisecond) : timeout);
+}
+
+static bool PollEvent(VYR_Event *event) {
+  if (TakeNextEvent(event, true) != kEvent) return false;
+  if (!event) RunMainThreadCallbacks();
+  return true;
+}
+
+bool VYR_WaitEventTimeoutNS(VYR_Event *event, int64_t timeout) {
+  uint64_t start = timeout > 0 ? VYR_GetTicksNS() : 0;
+  bool pumped = !CountPollSentinels();  // else there may be more of what the last pump brought
+  if (pumped) VYR_PumpEventsInternal(true);
+  if (!timeout) return PollEvent(event);
+  for (;; pumped = true) {
+    NextEvent next = TakeNextEvent(event, false);
+    if (next == kEvent && !event) RunMainThreadCallbacks();
+    if (next != kNoEvent) return next == kEvent;
+    int64_t left = timeout;
+    if (timeout > 0) {
+      uint64_t passed = VYR_GetTicksNS() - start;
+      if (passed >= uint64_t(timeout)) return false;
+      left -= int64_t(passed);
+    }
+    if (pumped) SleepUntilNews(left);
+    VYR_PumpEventsInternal(true);
+  }
+}
+
+bool VYR_PollEvent(VYR_Event *event) { return VYR_WaitEventTimeoutNS(event, 0); }
+bool VYR_WaitEvent(VYR_Event *event) { return VYR_WaitEventTimeoutNS(event, -1); }
+bool VYR_WaitEventTimeout(VYR_Event *event, int32_t milliseconds) {
+  return VYR_WaitEventTimeoutNS(event, milliseconds > 0 ? milliseconds * kMillisecond : milliseconds);
+}

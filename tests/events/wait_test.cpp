@@ -1,0 +1,220 @@
+// Waiting for events, and waking those who wait. Run these under the thread sanitizer.
+#include <control_exec.h>
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <vyr3/vyr3.h>
+
+#include <atomic>
+#include <vector>
+
+class Waiting : public testing::Test {
+ protected:
+  Waiting() { EXPECT_TRUE(VYR_Init(VYR_INIT_EVENTS)) << VYR_GetError(); }
+  ~Waiting() { VYR_Quit(); }
+
+  static bool Push(int code) {
+    VYR_Event event = {};
+    event.type = VYR_EVENT_USER;
+    event.user.code = code;
+    return VYR_PushEvent(&event);
+  }
+  static double ProcessorSeconds() {
+    rusage usage;
+    getrusage(RUSAGE_SELF, &usage);
+    return usage.ru_utime.tv_sec + usage.ru_stime.tv_sec + (usage.ru_utime.tv_usec + usage.ru_stime.tv_usec) * 1e-6;
+  }
+};
+
+// Each event comes only when the one before was received, so that the other thread mostly sleeps: a single wake-up that
+// is lost would last for ever.
+TEST_F(Waiting, NoWakeUpIsLost) {
+  constexpr int kRounds = 20000;
+  std::atomic<int> received = -1;
+  VYR_Thread *thread = VYR_CreateThread(
+      [](void *userdata) {
+        auto &done = *static_cast<std::atomic<int> *>(userdata);
+        for (int i = 0; i < kRounds; ++i) {
+          while (done != i - 1) {
+          }
+          // At another moment each time: before, while and after the receiver falls asleep.
+          for (std::atomic<int> pause = i * 7 % 5000; pause > 0;) --pause;
+          EXPECT_TRUE(Push(i));
+        }
+        return 0;
+      },
+      "pusher", &received);
+  VYR_Event event;
+  for (int i = 0; i < kRounds; ++i) {
+    ASSERT_TRUE(VYR_WaitEvent(&event));
+    ASSERT_EQ(event.user.code, i);
+    received = i;
+  }
+  VYR_WaitThread(thread, nullptr);
+}
+
+TEST_F(Waiting, EveryEventOfManyThreadsArrivesOnceAndInOrder) {
+  constexpr int kThreads = 4, kEach = 5000;
+  struct Pusher {
+    int number;
+    VYR_Thread *thread;
+  } pushers[kThreads];
+  for (int i = 0; i < kThreads; ++i) {
+    pushers[i].number = i;
+    pushers[i].thread = VYR_CreateThread(
+        [](void *userdata) {
+          int number = static_cast<Pusher *>(userdata)->number;
+          for (int n = 0; n < kEach; ++n) EXPECT_TRUE(Push(number * kEach + n));
+          return 0;
+        },
+        "pusher", pushers + i);
+  }
+  int next[kThreads] = {};
+  VYR_Event event;
+  for (int i = 0; i < kThreads * kEach; ++i) {
+    ASSERT_TRUE(VYR_WaitEvent(&event));
+    int thread = event.user.code / kEach;
+    ASSERT_EQ(event.user.code % kEach, next[thread]++);
+  }
+  EXPECT_FALSE(VYR_PollEvent(&event));
+  for (Pusher &pusher : pushers) VYR_WaitThread(pusher.thread, nullptr);
+}
+
+// Two threads wait, and share what comes.
+TEST_F(Waiting, SeveralThreadsMayWait) {
+  constexpr int kEvents = 2000;
+  std::atomic<int> taken = 0;
+  auto take = [](void *userdata) {
+    VYR_Event event;
+    while (VYR_WaitEvent(&event) && event.user.code >= 0) ++*static_cast<std::atomic<int> *>(userdata);
+    return 0;
+  };
+  VYR_Thread *threads[] = {VYR_CreateThread(take, "taker", &taken), VYR_CreateThread(take, "taker", &taken)};
+  for (int i = 0; i < kEvents; ++i) Push(i);
+  for (VYR_Thread *thread : threads) Push(-1), (void)thread;
+  for (VYR_Thread *thread : threads) VYR_WaitThread(thread, nullptr);
+  EXPECT_EQ(taken, kEvents);
+}
+
+TEST_F(Waiting, EndsInTimeAndSleepsMeanwhile) {
+  double before = ProcessorSeconds();
+  uint64_t start = VYR_GetTicks();
+  EXPECT_FALSE(VYR_WaitEventTimeout(nullptr, 300));
+  uint64_t passed = VYR_GetTicks() - start;
+  EXPECT_GE(passed, 299u);
+  EXPECT_LT(passed, 2000u);
+  EXPECT_LT(ProcessorSeconds() - before, 0.05);
+  Push(1);
+  EXPECT_TRUE(VYR_WaitEventTimeout(nullptr, 300));  // it stays
+  EXPECT_TRUE(VYR_WaitEventTimeout(nullptr, 0));
+  VYR_Event event;
+  EXPECT_TRUE(VYR_WaitEventTimeout(&event, 0));
+  EXPECT_FALSE(VYR_WaitEventTimeout(nullptr, 0));
+}
+
+// A loop that polls has to come to an end, even if each event brings a new one.
+TEST_F(Waiting, PollingEndsBehindWhatOnePumpBrought) {
+  Push(0);
+  VYR_Event event;
+  int count = 0;
+  while (VYR_PollEvent(&event)) {
+    ASSERT_LT(++count, 100);
+    Push(count);
+  }
+  EXPECT_EQ(count, 1);
+  EXPECT_TRUE(VYR_PollEvent(&event));
+}
+
+TEST_F(Waiting, WithoutSentinelPollingGoesOn) {
+  VYR_SetHint("VYR_POLL_SENTINEL", "0");
+  VYR_Event event;
+  EXPECT_FALSE(VYR_PollEvent(&event));
+  EXPECT_FALSE(VYR_HasEvents(0, VYR_EVENT_LAST));
+  for (int i = 0; i < 10; ++i) {
+    Push(i);
+    EXPECT_TRUE(VYR_PollEvent(&event));
+  }
+}
+
+// Main-thread callbacks.
+
+struct Call {
+  std::atomic<int> runs = 0;
+  VYR_ThreadID thread = 0;
+
+  static void Run(void *userdata) {
+    auto *call = static_cast<Call *>(userdata);
+    call->thread = VYR_GetCurrentThreadID();
+    ++call->runs;
+  }
+};
+
+TEST_F(Waiting, CallbacksRunOnTheMainThreadAndWakeIt) {
+  Call call;
+  VYR_Thread *thread = VYR_CreateThread(
+      [](void *userdata) {
+        for (int i = 0; i < 500; ++i) EXPECT_TRUE(VYR_RunOnMainThread(Call::Run, userdata, true));
+        EXPECT_TRUE(VYR_RunOnMainThread(Call::Run, userdata, false));
+        Push(0);
+        return 0;
+      },
+      "worker", &call);
+  VYR_Event event;
+  ASSERT_TRUE(VYR_WaitEvent(&event));
+  VYR_WaitThread(thread, nullptr);
+  VYR_PumpEvents();
+  EXPECT_EQ(call.runs, 501);
+  EXPECT_EQ(call.thread, VYR_GetCurrentThreadID());
+}
+
+// A callback that was queued just as the events ended once waited for ever.
+TEST_F(Waiting, CallbacksEndWithTheEvents) {
+  Call call;
+  std::atomic<bool> started = false;
+  struct Job {
+    Call *call;
+    std::atomic<bool> *started;
+  } job = {&call, &started};
+  VYR_Thread *thread = VYR_CreateThread(
+      [](void *userdata) {
+        auto [counted, running] = *static_cast<Job *>(userdata);
+        *running = true;
+        int cancelled = 0;
+        while (VYR_RunOnMainThread(Call::Run, counted, true) && counted->runs < 1000) {
+        }
+        if (counted->runs < 1000) cancelled = !strcmp(VYR_GetError(), "Callback canceled");
+        return cancelled;
+      },
+      "worker", &job);
+  while (!started) VYR_Delay(1);
+  VYR_Delay(20);
+  VYR_QuitSubSystem(VYR_INIT_EVENTS);
+  int cancelled = 0;
+  VYR_WaitThread(thread, &cancelled);
+  EXPECT_TRUE(cancelled || call.runs == 1000);
+}
+
+TEST_F(Waiting, CtrlCAsksTheProgramToQuit) {
+  VYR_Event event;
+  Signal(FindTask(nullptr), 0x1000);
+  ASSERT_TRUE(VYR_WaitEventTimeout(&event, 1000));
+  EXPECT_EQ(event.type, VYR_EVENT_QUIT);
+  EXPECT_FALSE(VYR_PollEvent(&event));
+
+  VYR_Thread *thread = VYR_CreateThread(
+      [](void *task) {
+        VYR_Delay(30);
+        Signal(static_cast<Task *>(task), 0x1000);
+        return 0;
+      },
+      "ctrl-c", FindTask(nullptr));
+  ASSERT_TRUE(VYR_WaitEvent(&event));
+  EXPECT_EQ(event.type, VYR_EVENT_QUIT);
+  VYR_WaitThread(thread, nullptr);
+
+  VYR_Quit();
+  VYR_SetHint("VYR_NO_SIGNAL_HANDLERS", "1");
+  VYR_Init(VYR_INIT_EVENTS);
+  Signal(FindTask(nullptr), 0x1000);
+  EXPECT_FALSE(VYR_WaitEventTimeout(&event, 20));
+  SetSignal(0, 0x1000);
+}

@@ -1,0 +1,193 @@
+// Picture files: every kind gives the picture that was put in, and damaged ones give an error and cost nothing else.
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+
+#include "pictures.h"
+
+using FileBytes = std::vector<uint8_t>;
+
+static FileBytes ReadBytes(const std::filesystem::path &path) {
+  std::ifstream file(path, std::ios::binary);
+  return FileBytes(std::istreambuf_iterator<char>(file), {});
+}
+static std::vector<std::filesystem::path> Files(const char *ending) {
+  std::vector<std::filesystem::path> files;
+  for (auto &entry : std::filesystem::directory_iterator("pixels/files"))
+    if (entry.path().extension() == ending) files.push_back(entry.path());
+  return files;
+}
+static VYR_Color Pixel(VYR_Surface *surface, int x, int y) {
+  VYR_Color color = {};
+  VYR_ReadSurfacePixel(surface, x, y, &color.r, &color.g, &color.b, &color.a);
+  return color;
+}
+static uint32_t Number(VYR_Color c) { return uint32_t(c.r) << 24 | c.g << 16 | c.b << 8 | c.a; }
+
+// The small pictures hold this pattern, whose levels every depth can tell apart.
+static VYR_Color Pattern(const std::string &name, int x, int y) {
+  auto level = [](int i) { return uint8_t(85 * (i % 4)); };
+  uint8_t alpha = name.find("alpha") != std::string::npos || name.find("rgba") == 0 ? 170 : 255;
+  uint8_t odd = (x + y) % 2 ? 255 : 0;
+  if (name.find("palette1") == 0) return {odd, 0, 85, 255};
+  if (name.find("grey1.") == 0 || name.find("grey1_") == 0 || name.find("bits1") == 0) return {odd, odd, odd, 255};
+  if (name.find("grey") == 0) return {level(x + y), level(x + y), level(x + y), alpha};
+  return {level(x + y), level(x), level(y), alpha};
+}
+
+TEST(PictureFile, GivesThePictureThatWasPutIn) {
+  int files = 0;
+  for (const char *ending : {".png", ".bmp"}) {
+    for (auto &path : Files(ending)) {
+      FileBytes file = ReadBytes(path);
+      file.insert(file.end(), {'e', 'n', 'd'});
+      VYR_IOStream *stream = VYR_IOFromConstMem(file.data(), file.size());
+      Picture picture(VYR_LoadSurfaceFromStream(stream, false));
+      ASSERT_TRUE(picture) << path << ": " << VYR_GetError();
+      if (path.extension() == ".png") {
+        EXPECT_EQ(VYR_TellIO(stream), int64_t(file.size() - 3)) << path;
+      }
+      VYR_CloseIO(stream);
+      ASSERT_EQ(picture->w, 9);
+      ASSERT_EQ(picture->h, 7);
+      for (int y = 0; y < 7; ++y)
+        for (int x = 0; x < 9; ++x)
+          ASSERT_EQ(Number(Pixel(picture.get(), x, y)), Number(Pattern(path.filename(), x, y))) << path << " " << x << "," << y;
+      ++files;
+    }
+  }
+  EXPECT_EQ(files, 32);
+}
+
+static Picture Reload(VYR_Surface *picture, bool png) {
+  VYR_IOStream *stream = VYR_IOFromDynamicMem();
+  EXPECT_TRUE(png ? VYR_SavePNGToStream(picture, stream, false) : VYR_SaveBMPToStream(picture, stream, false)) << VYR_GetError();
+  VYR_SeekIO(stream, 0, VYR_IO_SEEK_START);
+  Picture loaded(VYR_LoadSurfaceFromStream(stream, true));
+  EXPECT_TRUE(loaded) << VYR_GetError();
+  return loaded;
+}
+
+TEST(PictureFile, ComesBackAsItWasSaved) {
+  for (VYR_PixelFormat format : {VYR_PIXELFORMAT_RGBA32, VYR_PIXELFORMAT_ARGB8888, VYR_PIXELFORMAT_XRGB8888,
+                                 VYR_PIXELFORMAT_RGB24, VYR_PIXELFORMAT_RGB565, VYR_PIXELFORMAT_INDEX8, VYR_PIXELFORMAT_INDEX4MSB}) {
+    for (bool png : {true, false}) {
+      if (!png && format == VYR_PIXELFORMAT_INDEX4MSB) continue;
+      Picture picture = Noise(19, 5, format);
+      Picture loaded = Reload(picture.get(), png);
+      ASSERT_TRUE(loaded);
+      for (int y = 0; y < 5; ++y)
+        for (int x = 0; x < 19; ++x)
+          ASSERT_EQ(Number(Pixel(loaded.get(), x, y)), Number(Pixel(picture.get(), x, y))) << VYR_GetPixelFormatName(format) << png;
+    }
+  }
+}
+
+TEST(PictureFile, KeepsTransparentColours) {
+  Picture picture = Noise(8, 8, VYR_PIXELFORMAT_INDEX8);
+  VYR_SetSurfaceColorKey(picture.get(), true, 5);
+  uint32_t key = 0;
+  EXPECT_TRUE(VYR_GetSurfaceColorKey(Reload(picture.get(), true).get(), &key));
+  EXPECT_EQ(key, 5u);
+  VYR_Color half = {1, 2, 3, 128};
+  VYR_SetPaletteColors(VYR_GetSurfacePalette(picture.get()), &half, 7, 1);
+  VYR_BlendMode mode;
+  VYR_GetSurfaceBlendMode(Reload(picture.get(), true).get(), &mode);
+  EXPECT_EQ(mode, VYR_BLEND_ALPHA);
+}
+
+TEST(PictureFile, SaysWhatItCannotSaveOrLoad) {
+  Picture indexed(VYR_CreateSurface(4, 4, VYR_PIXELFORMAT_INDEX8)), four = Empty(4, 4, VYR_PIXELFORMAT_INDEX4MSB);
+  EXPECT_FALSE(VYR_SavePNG(indexed.get(), "/tmp/never.png"));
+  EXPECT_STREQ(VYR_GetError(), "Indexed surfaces must have a palette");
+  EXPECT_FALSE(VYR_SaveBMP(four.get(), "/tmp/never.bmp"));
+  EXPECT_STREQ(VYR_GetError(), "4 bpp BMP files not supported");
+  EXPECT_FALSE(std::filesystem::exists("/tmp/never.png") || std::filesystem::exists("/tmp/never.bmp"));
+  EXPECT_FALSE(VYR_LoadSurfaceFromStream(VYR_IOFromConstMem("GIF89a", 6), true));
+  EXPECT_STREQ(VYR_GetError(), "Unsupported image format");
+}
+
+static int FrameDifference(const FileBytes &file, VYR_PixelFormat format, bool grey) {
+  std::vector<uint8_t> pixels(35 * 19 * 4);
+  if (!VYR_ConvertPixels(35, 19, VYR_PIXELFORMAT_MJPG, file.data(), int(file.size()), format, pixels.data(), 35 * 4)) return 999;
+  int most = 0;
+  for (int y = 0; y < 19; ++y) {
+    for (int x = 0; x < 35; ++x) {
+      int wanted[] = {x * 7, y * 13, 255 - x * 7}, luma = int(.299 * wanted[0] + .587 * wanted[1] + .114 * wanted[2]);
+      for (int i = 0; i < 3; ++i) most = std::max(most, abs(pixels[(y * 35 + x) * 4 + i] - (grey ? luma : wanted[i])));
+    }
+  }
+  return most;
+}
+
+TEST(PictureFile, CameraFramesOfEveryKindDecode) {
+  for (auto &path : Files(".jpg")) {
+    std::string name = path.filename();
+    int allowed = name == "full_chroma.jpg" || name == "grey.jpg" ? 6 : 16;  // halved chroma blurs the edges
+    EXPECT_LE(FrameDifference(ReadBytes(path), VYR_PIXELFORMAT_RGBA32, name == "grey.jpg"), allowed) << path;
+  }
+  FileBytes frame = ReadBytes("pixels/files/baseline.jpg");
+  // Frames of cameras come without Huffman tables.
+  FileBytes bare;
+  for (size_t i = 0; i < frame.size();) {
+    if (frame[i] == 0xFF && frame[i + 1] == 0xC4) i += 2 + (frame[i + 2] << 8 | frame[i + 3]);
+    else bare.push_back(frame[i++]);
+  }
+  ASSERT_LT(bare.size() + 400, frame.size());
+  EXPECT_LE(FrameDifference(bare, VYR_PIXELFORMAT_RGBA32, false), 16);
+  uint8_t pixels[64];
+  EXPECT_FALSE(VYR_ConvertPixels(4, 4, VYR_PIXELFORMAT_MJPG, frame.data(), int(frame.size()), VYR_PIXELFORMAT_RGBA32, pixels, 16));
+  EXPECT_STREQ(VYR_GetError(), "Expected image size 4x4, actual size 35x19");
+}
+
+// Every allocation counts against a budget, so that a small file can't take the machine's memory.
+static size_t budget;
+static void *Limited(size_t size) { return size > budget ? nullptr : malloc(size); }
+static void *LimitedZeroed(size_t count, size_t size) { return size && count > budget / size ? nullptr : calloc(count, size); }
+static void *LimitedAgain(void *memory, size_t size) { return size > budget ? nullptr : realloc(memory, size); }
+
+// VYR_FUZZ_SECONDS=60 makes a longer run of it.
+TEST(PictureFile, DamageGivesAnErrorOrAPicture) {
+  VYR_AllocateFunction allocate;
+  VYR_AllocateZeroedFunction zeroed;
+  VYR_ReallocateFunction again;
+  VYR_FreeFunction release;
+  VYR_GetMemoryFunctions(&allocate, &zeroed, &again, &release);
+  budget = 64 << 20;
+  VYR_SetMemoryFunctions(Limited, LimitedZeroed, LimitedAgain, free);
+  std::vector<FileBytes> files;
+  for (const char *ending : {".png", ".bmp", ".jpg"})
+    for (auto &path : Files(ending)) files.push_back(ReadBytes(path));
+  const char *seconds = getenv("VYR_FUZZ_SECONDS");
+  uint64_t end = VYR_GetTicks() + (seconds ? atoi(seconds) * 1000 : 300);
+  std::mt19937 random(seconds ? std::random_device()() : 1);
+  int loaded = 0, refused = 0;
+  std::vector<uint8_t> pixels(35 * 19 * 4);
+  while (VYR_GetTicks() < end) {
+    FileBytes file = files[random() % files.size()];
+    for (int i = random() % 4; i >= 0; --i) {
+      size_t at = random() % file.size();
+      if (random() % 4 == 0) file.resize(at + 1);
+      else if (random() % 2) file[at] = uint8_t(random());
+      else file[at] ^= uint8_t(1 << random() % 8);
+    }
+    VYR_ClearError();
+    bool good;
+    if (file[0] == 0xFF) {
+      good = VYR_ConvertPixels(35, 19, VYR_PIXELFORMAT_MJPG, file.data(), int(file.size()),
+                               random() % 2 ? VYR_PIXELFORMAT_RGBA32 : VYR_PIXELFORMAT_NV12, pixels.data(), 36);
+    } else {
+      VYR_IOStream *stream = VYR_IOFromConstMem(file.data(), file.size());
+      VYR_Surface *picture = VYR_LoadSurfaceFromStream(stream, false);
+      good = picture;
+      ASSERT_TRUE(good || VYR_TellIO(stream) == 0);
+      VYR_DestroySurface(picture);
+      VYR_CloseIO(stream);
+    }
+    ASSERT_TRUE(good || *VYR_GetError());
+    ++(good ? loaded : refused);
+  }
+  VYR_SetMemoryFunctions(allocate, zeroed, again, release);
+  EXPECT_GT(loaded, 0);
+  EXPECT_GT(refused, 0);
+}
