@@ -27,8 +27,9 @@ struct Picture {
       for (int x = 0; x < surface->pitch; ++x)
         bytes[y * surface->pitch + x] = uint8_t(x / size % 64 < 40 ? (x / size / 64 + y / 64) % 2 * 255 : x * 31 + y);
     VYR_SetSurfaceBlendMode(surface, VYR_BLEND_NONE);
-    image = code ? pixman_image_create_bits(code, width, height, static_cast<uint32_t *>(surface->pixels), surface->pitch)
-                 : nullptr;
+    image =
+        code ? pixman_image_create_bits(code, width, height, static_cast<uint32_t *>(surface->pixels), surface->pitch)
+             : nullptr;
   }
   Picture(const Picture &) = delete;
   ~Picture() {
@@ -57,19 +58,17 @@ void CompareAll(int width, int height) {
 
   auto row = [&](const char *what, const Picture &from, const Picture &to, const char *peer_name, auto peer) {
     const std::string name = std::to_string(width) + " x " + std::to_string(height) + " " + what;
-    Compare(name.c_str(), [&] { VYR_BlitSurface(from.surface, nullptr, to.surface, nullptr); }, peer_name, peer);
+    Compare(
+        name.c_str(), [&] { VYR_BlitSurface(from.surface, nullptr, to.surface, nullptr); }, peer_name, peer);
   };
   auto pixman = [&](const char *what, const Picture &from, const Picture &to, pixman_op_t operation,
                     pixman_image_t *mask = nullptr) {
-    row(what, from, to, "pixman", [&] {
-      pixman_image_composite32(operation, from.image, mask, to.image, 0, 0, 0, 0, 0, 0, width, height);
-    });
+    row(what, from, to, "pixman",
+        [&] { pixman_image_composite32(operation, from.image, mask, to.image, 0, 0, 0, 0, 0, 0, width, height); });
   };
   auto yuv = [&](const char *what, const Picture &from, const Picture &to, auto function) {
     if (!large) return;
-    row(what, from, to, "libyuv", [&] {
-      function(from.bytes(), from.pitch(), to.bytes(), to.pitch(), width, height);
-    });
+    row(what, from, to, "libyuv", [&] { function(from.bytes(), from.pitch(), to.bytes(), to.pitch(), width, height); });
   };
 
   row("copy", xrgb, to_xrgb, "memcpy", [&] {

@@ -8,7 +8,8 @@ namespace {
 bool IsWideGreen(const VYR_BlitInfo &info) { return info.dst_fmt->Gmask == 0x07E0; }
 
 void Run16(const VYR_BlitInfo &info, Blend16Rows function) {
-  function({info.dst, info.src, info.dst_pitch, info.src_pitch, info.dst_w, info.dst_h}, {IsWideGreen(info), info.a >> 3});
+  function({info.dst, info.src, info.dst_pitch, info.src_pitch, info.dst_w, info.dst_h},
+           {IsWideGreen(info), info.a >> 3});
 }
 
 // 32-bit words with alpha at the top onto 5-6-5 or 5-5-5 pixels. Five bits of the alpha count.
@@ -62,9 +63,13 @@ VYR_BlitFunc VYR_ChooseAlphaBlit(SurfaceRecord *source) {
   const VYR_BlitInfo &info = source->map.info;
   constexpr uint32_t kSurface = VYR_BLITFLAG_BLEND | VYR_BLITFLAG_MODULATE_ALPHA;
   switch (info.flags & ~(VYR_BLITFLAG_RLE_WANTED | kRLEFlags)) {
-    case VYR_BLITFLAG_BLEND: return ChoosePixel(info);
-    case kSurface: return info.src_fmt->Amask ? nullptr : ChooseSurface(info, source->map.identity);
-    case kSurface | VYR_BLITFLAG_COLORKEY: return info.src_fmt->Amask ? nullptr : VYR_BlitAlpha_N_N_SurfaceKey;
-    default: return nullptr;
+    case VYR_BLITFLAG_BLEND:
+      return ChoosePixel(info);
+    case kSurface:
+      return info.src_fmt->Amask ? nullptr : ChooseSurface(info, source->map.identity);
+    case kSurface | VYR_BLITFLAG_COLORKEY:
+      return info.src_fmt->Amask ? nullptr : VYR_BlitAlpha_N_N_SurfaceKey;
+    default:
+      return nullptr;
   }
 }

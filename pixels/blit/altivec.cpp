@@ -99,8 +99,10 @@ void VYR_Blit_32_32_AltiVec(VYR_BlitInfo *info) { Copy<false, true>(info); }
 void VYR_Blit_32_32_AltiVecG5(VYR_BlitInfo *info) { Copy<false, false>(info); }
 
 void VYR_Blit_32_32_KeyAltiVec(VYR_BlitInfo *info) {
-  if (info->dst_w <= 15) VYR_Blit_N_N_Key(info);
-  else Copy<true, true>(info);
+  if (info->dst_w <= 15)
+    VYR_Blit_N_N_Key(info);
+  else
+    Copy<true, true>(info);
 }
 
 void VYR_Blit_32_RGB565_AltiVec(VYR_BlitInfo *info) {

@@ -22,8 +22,8 @@ void Aim(VYR_BlitInfo &info, const SurfaceRecord *source, const VYR_Rect &from, 
   info.src_skip = source->pitch - from.w * source_bytes;
 
   const int bytes = info.dst_fmt->bytes_per_pixel;
-  info.dst = static_cast<uint8_t *>(destination->pixels) + ptrdiff_t(to.y) * destination->pitch +
-             ptrdiff_t(to.x) * bytes;
+  info.dst =
+      static_cast<uint8_t *>(destination->pixels) + ptrdiff_t(to.y) * destination->pitch + ptrdiff_t(to.x) * bytes;
   info.dst_w = to.w;
   info.dst_h = to.h;
   info.dst_pitch = destination->pitch;

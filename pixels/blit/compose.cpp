@@ -31,14 +31,19 @@ Layout LayoutFor(const VYR_PixelFormatDetails &f) {
 class Side {
  public:
   Side(const VYR_PixelFormatDetails &format, const VYR_Palette *palette, const RowFunctions &functions)
-      : format_(format), palette_(palette), functions_(functions), words_(HasWords(format)), indexed_(IsIndexed(format.format)),
-        layout_(words_ ? LayoutFor(format) : indexed_ ? kColor : kARGB) {}
+      : format_(format),
+        palette_(palette),
+        functions_(functions),
+        words_(HasWords(format)),
+        indexed_(IsIndexed(format.format)),
+        layout_(words_     ? LayoutFor(format)
+                : indexed_ ? kColor
+                           : kARGB) {}
 
   bool words() const { return words_; }
   bool indexed() const { return indexed_; }
   bool has_alpha() const { return format_.Amask || indexed_; }
   int bytes() const { return format_.bytes_per_pixel; }
-  const VYR_PixelFormatDetails &format() const { return format_; }
   Layout layout() const { return layout_; }
 
   // Readies Expand, which gives words of this layout. Without alpha, their fourth byte is `fourth` or is kept.
@@ -49,8 +54,10 @@ class Side {
     Widen(layout.r, format_.Rmask, format_.Rbits, format_.Rshift);
     Widen(layout.g, format_.Gmask, format_.Gbits, format_.Gshift);
     Widen(layout.b, format_.Bmask, format_.Bbits, format_.Bshift);
-    if (alpha && format_.Amask) Widen(layout.a, format_.Amask, format_.Abits, format_.Ashift);
-    else expansion_.set = At(layout.a, fourth);
+    if (alpha && format_.Amask)
+      Widen(layout.a, format_.Amask, format_.Abits, format_.Ashift);
+    else
+      expansion_.set = At(layout.a, fourth);
     if (keep) expansion_.keep = At(layout.a, 0xFF);
     expand_ = bytes() == 3 ? functions_.expand24 : bytes() == 2 ? functions_.expand16 : functions_.expand8;
   }
@@ -71,8 +78,10 @@ class Side {
     Narrow(0, layout.r, format_.Rmask, format_.Rbits, format_.Rshift);
     Narrow(1, layout.g, format_.Gmask, format_.Gbits, format_.Gshift);
     Narrow(2, layout.b, format_.Bmask, format_.Bbits, format_.Bshift);
-    if (alpha) Narrow(3, layout.a, format_.Amask, format_.Abits, format_.Ashift);
-    else reduction_.set = format_.Amask;
+    if (alpha)
+      Narrow(3, layout.a, format_.Amask, format_.Abits, format_.Ashift);
+    else
+      reduction_.set = format_.Amask;
     if (format_.Ashift + format_.Abits == 1) reduction_.used = 0;  // half a factor
     reduce_ = bytes() == 3 ? functions_.reduce24 : bytes() == 2 ? functions_.reduce16 : functions_.reduce8;
   }
@@ -154,10 +163,12 @@ void ComposeWords(const VYR_BlitInfo &info, const Recipe &recipe, const RowFunct
 class Composer {
  public:
   Composer(const VYR_BlitInfo &info, const Recipe &recipe, const RowFunctions &functions)
-      : info_(info), source_(*info.src_fmt, info.src_pal, functions),
+      : info_(info),
+        source_(*info.src_fmt, info.src_pal, functions),
         destination_(*info.dst_fmt, info.dst_pal, functions),
         finder_(info.palette_lookup, info.dst_pal),
-        scaled_(info.src_w != info.dst_w || info.src_h != info.dst_h), keyed_(recipe.keyed),
+        scaled_(info.src_w != info.dst_w || info.src_h != info.dst_h),
+        keyed_(recipe.keyed),
         key_mask_(source_.indexed() ? ~0u : info.src_fmt->Rmask | info.src_fmt->Gmask | info.src_fmt->Bmask),
         key_(info.colorkey & key_mask_) {
     const bool copies = (recipe.mode == kCopy || recipe.mode == kCopyColors) && !recipe.modulated && recipe.opacity < 0;
@@ -165,7 +176,8 @@ class Composer {
     if (same_) return;
     if (copies && !source_.indexed() && !destination_.indexed() && source_.words() + destination_.words() < 2)
       PrepareToConvert(recipe);
-    else PrepareToCombine(recipe, functions);
+    else
+      PrepareToCombine(recipe, functions);
   }
 
   void Run() {
@@ -180,11 +192,15 @@ class Composer {
       for (int x = 0; x < info_.dst_w; x += kChunk) {
         const int count = std::min(kChunk, info_.dst_w - x);
         const uint8_t *pixels = row + ptrdiff_t(x) * source_.bytes();
-        if (scaled_) pixels = Gather(row, columns, count);
-        else if (bits < 8) pixels = Unpack(row + x * bits / 8, count);
+        if (scaled_)
+          pixels = Gather(row, columns, count);
+        else if (bits < 8)
+          pixels = Unpack(row + x * bits / 8, count);
         uint8_t *part = to + ptrdiff_t(x) * destination_.bytes();
-        if (keyed_) Parts(part, pixels, count);
-        else Part({part, pixels, 0, 0, count, 1});
+        if (keyed_)
+          Parts(part, pixels, count);
+        else
+          Part({part, pixels, 0, 0, count, 1});
       }
     }
   }
@@ -216,7 +232,9 @@ class Composer {
   // Scaled pixels, side by side.
   const uint8_t *Gather(const uint8_t *row, Stepper &columns, int count) {
     WithSize([&]<int bytes>() {
-      for (int i = 0; i < count; ++i) memcpy(pixels_ + i * bytes, row + columns.Next() * bytes, bytes);
+      Stepper column = columns;  // a copy that the stores cannot touch
+      for (int i = 0; i < count; ++i) memcpy(pixels_ + i * bytes, row + column.Next() * bytes, bytes);
+      columns = column;
     });
     return pixels_;
   }
@@ -264,10 +282,14 @@ class Composer {
   // Calls work with the size of a source pixel as a constant.
   void WithSize(auto work) {
     switch (source_.bytes()) {
-      case 1: return work.template operator()<1>();
-      case 2: return work.template operator()<2>();
-      case 3: return work.template operator()<3>();
-      case 4: return work.template operator()<4>();
+      case 1:
+        return work.template operator()<1>();
+      case 2:
+        return work.template operator()<2>();
+      case 3:
+        return work.template operator()<3>();
+      case 4:
+        return work.template operator()<4>();
     }
   }
 
@@ -294,12 +316,24 @@ void Compose(const VYR_BlitInfo *info, const Recipe &recipe) {
 Recipe RecipeFor(const VYR_BlitInfo *info) {
   Recipe recipe;
   switch (info->flags & kBlendFlags) {
-    case VYR_BLITFLAG_BLEND: recipe.mode = kBlend; break;
-    case VYR_BLITFLAG_BLEND_PREMULTIPLIED: recipe.mode = kBlendPremultiplied; break;
-    case VYR_BLITFLAG_ADD: recipe.mode = kAdd; break;
-    case VYR_BLITFLAG_ADD_PREMULTIPLIED: recipe.mode = kAddPremultiplied; break;
-    case VYR_BLITFLAG_MOD: recipe.mode = kModulate; break;
-    case VYR_BLITFLAG_MUL: recipe.mode = kMultiply; break;
+    case VYR_BLITFLAG_BLEND:
+      recipe.mode = kBlend;
+      break;
+    case VYR_BLITFLAG_BLEND_PREMULTIPLIED:
+      recipe.mode = kBlendPremultiplied;
+      break;
+    case VYR_BLITFLAG_ADD:
+      recipe.mode = kAdd;
+      break;
+    case VYR_BLITFLAG_ADD_PREMULTIPLIED:
+      recipe.mode = kAddPremultiplied;
+      break;
+    case VYR_BLITFLAG_MOD:
+      recipe.mode = kModulate;
+      break;
+    case VYR_BLITFLAG_MUL:
+      recipe.mode = kMultiply;
+      break;
   }
   recipe.modulated = info->flags & kModulateFlags;
   recipe.keyed = info->flags & VYR_BLITFLAG_COLORKEY;

@@ -17,8 +17,10 @@ void MapRow(uint8_t *to, const uint8_t *indices, int count, const VYR_BlitInfo &
 #pragma GCC unroll 8
   for (int i = 0; i < count; ++i) {
     if (keyed && indices[i] == key) continue;
-    if (bytes == 1 && !map) to[i] = indices[i];
-    else memcpy(to + i * bytes, map + indices[i] * kEntry, bytes);
+    if (bytes == 1 && !map)
+      to[i] = indices[i];
+    else
+      memcpy(to + i * bytes, map + indices[i] * kEntry, bytes);
   }
 }
 
@@ -49,7 +51,8 @@ void VYR_Blit_Bits(VYR_BlitInfo *info) {
 
 // By bytes of a destination pixel.
 constexpr VYR_BlitFunc kIndexedBlits[2][5] = {
-    {nullptr, VYR_Blit_Index8<1, false>, VYR_Blit_Index8<2, false>, VYR_Blit_Index8<3, false>, VYR_Blit_Index8<4, false>},
+    {nullptr, VYR_Blit_Index8<1, false>, VYR_Blit_Index8<2, false>, VYR_Blit_Index8<3, false>,
+     VYR_Blit_Index8<4, false>},
     {nullptr, VYR_Blit_Index8<1, true>, VYR_Blit_Index8<2, true>, VYR_Blit_Index8<3, true>, VYR_Blit_Index8<4, true>}};
 constexpr VYR_BlitFunc kBitmapBlits[2][5] = {
     {nullptr, VYR_Blit_Bits<1, false>, VYR_Blit_Bits<2, false>, VYR_Blit_Bits<3, false>, VYR_Blit_Bits<4, false>},
@@ -75,11 +78,15 @@ VYR_BlitFunc VYR_ChooseBitmapBlit(SurfaceRecord *source) {
   const VYR_BlitInfo &info = source->map.info;
   const int bytes = info.dst_fmt->bytes_per_pixel;
   switch (FlagsOf(info)) {
-    case 0: return kBitmapBlits[0][bytes];
-    case kKey: return kBitmapBlits[1][bytes];
+    case 0:
+      return kBitmapBlits[0][bytes];
+    case kKey:
+      return kBitmapBlits[1][bytes];
     case kSurface:
-    case kSurface | kKey: return bytes >= 2 ? VYR_Blit_Bitmap_N_SurfaceAlpha : nullptr;
-    default: return nullptr;
+    case kSurface | kKey:
+      return bytes >= 2 ? VYR_Blit_Bitmap_N_SurfaceAlpha : nullptr;
+    default:
+      return nullptr;
   }
 }
 
@@ -90,12 +97,16 @@ VYR_BlitFunc VYR_ChooseIndexedBlit(SurfaceRecord *source) {
   // The pixels in the table are modulated already.
   if (!IsIndexed(info.dst_fmt->format) && !(flags & ~(kModulateFlags | kKey))) flags &= kKey;
   switch (flags) {
-    case 0: return kIndexedBlits[0][bytes];
+    case 0:
+      return kIndexedBlits[0][bytes];
     case kKey:
-    case VYR_BLITFLAG_BLEND | kKey: return kIndexedBlits[1][bytes];  // such sprites are opaque
+    case VYR_BLITFLAG_BLEND | kKey:
+      return kIndexedBlits[1][bytes];  // such sprites are opaque
     case VYR_BLITFLAG_BLEND:
     case kSurface:
-    case kSurface | kKey: return bytes >= 2 ? VYR_Blit_Index8_N_SurfaceAlpha : nullptr;
-    default: return nullptr;
+    case kSurface | kKey:
+      return bytes >= 2 ? VYR_Blit_Index8_N_SurfaceAlpha : nullptr;
+    default:
+      return nullptr;
   }
 }

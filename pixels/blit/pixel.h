@@ -23,7 +23,7 @@ class IndexFinder {
   uint8_t Find(VYR_Color color) {
     uint32_t rgba = uint32_t(color.r) << 24 | color.g << 16 | color.b << 8 | color.a;
     if (!known_ || rgba != rgba_) {
-      index_ = lookup_ ? VYR_LookupRGBAColor(lookup_, rgba, palette_)
+      index_ = lookup_    ? VYR_LookupRGBAColor(lookup_, rgba, palette_)
                : palette_ ? VYR_FindColor(palette_, color.r, color.g, color.b, color.a)
                           : 0;
       rgba_ = rgba;

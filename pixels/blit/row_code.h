@@ -215,15 +215,21 @@ INLINE U32 Pick(U32 words, U32 control) {
 class Prepared {
  public:
   INLINE explicit Prepared(const Combination &how)
-      : take(AllWords(how.take)), set(AllWords(how.set)), key(AllWords(how.key)), key_mask(AllWords(how.key_mask)),
-        alpha(AllWords(0xFFu << how.alpha_shift)), keep(AllWords(~how.clear)), fill(AllWords(how.fill)),
+      : take(AllWords(how.take)),
+        set(AllWords(how.set)),
+        key(AllWords(how.key)),
+        key_mask(AllWords(how.key_mask)),
+        alpha(AllWords(0xFFu << how.alpha_shift)),
+        keep(AllWords(~how.clear)),
+        fill(AllWords(how.fill)),
         modulate(Split(AllWords(how.modulate))),
 #if defined __AVX2__ || defined __ALTIVEC__
         turn_(PreparePick(how.order)),
         opacity_(PreparePick(uint32_t(how.alpha_shift / 8) * 0x10001 + kNone * 0x01000100)) {
   }
 #else
-        turned_(how.order != 0x03020100), alpha_shift_(how.alpha_shift) {
+        turned_(how.order != 0x03020100),
+        alpha_shift_(how.alpha_shift) {
     for (int i = 0; i < 4; ++i) shift_[i] = int(how.order >> 8 * i & 3) * 8;
   }
 #endif
@@ -398,9 +404,7 @@ INLINE void Expand16As(const Rows &rows, const Expansion &how) {
   const int left[] = {how.left[0], how.left[1], how.left[2], how.left[3]};
   Run<kHalves, 4, 2>(rows, [&](uint8_t *to, const uint8_t *, const uint8_t *from) INLINED {
     const U16 pixel = LoadToWiden(from);
-    auto byte = [&](int i) INLINED {
-      return i == absent ? U16{} : MultiplyHigh(pixel << left[i] & mask[i], scale[i]);
-    };
+    auto byte = [&](int i) INLINED { return i == absent ? U16{} : MultiplyHigh(pixel << left[i] & mask[i], scale[i]); };
     const Pair pair = Widen(byte(0) | byte(1) << 8, byte(2) | byte(3) << 8);
     Store(to, pair.first | set);
     Store(to + kVector, pair.second | set);
@@ -427,9 +431,8 @@ INLINE void Reduce16As(const Rows &rows, const Reduction &how) {
       return field(0) | field(1) | field(2) | field(3) | set;
     }
   };
-  Run<kHalves, 2, 4>(rows, [&](uint8_t *to, const uint8_t *, const uint8_t *from) INLINED {
-    Store(to, U32(Narrow(reduce(Load(from)), reduce(Load(from + kVector)))));
-  });
+  Run<kHalves, 2, 4>(rows, [&](uint8_t *to, const uint8_t *, const uint8_t *from)
+                               INLINED { Store(to, U32(Narrow(reduce(Load(from)), reduce(Load(from + kVector))))); });
 }
 void Reduce16(const Rows &rows, const Reduction &how) {
   how.used ? Reduce16As<true>(rows, how) : Reduce16As<false>(rows, how);

@@ -24,7 +24,9 @@ struct Side {
   int bytes;
 
   Side(const VYR_PixelFormatDetails *details, const VYR_Palette *colors)
-      : format(details), palette(colors), kind(VYR_GetSlowBlitPixelType(details->format)),
+      : format(details),
+        palette(colors),
+        kind(VYR_GetSlowBlitPixelType(details->format)),
         bytes(details->bytes_per_pixel) {}
 
   VYR_Color Read(uint32_t pixel) const {
@@ -33,7 +35,8 @@ struct Side {
     };
     const auto &f = *format;
     switch (kind) {
-      case VYR_BLITPIXEL_INDEX8: return palette->colors[pixel];
+      case VYR_BLITPIXEL_INDEX8:
+        return palette->colors[pixel];
       case VYR_BLITPIXEL_RGB:
       case VYR_BLITPIXEL_RGBA:
         return {channel(f.Rmask, f.Rshift, f.Rbits), channel(f.Gmask, f.Gshift, f.Gbits),
@@ -41,7 +44,8 @@ struct Side {
       case VYR_BLITPIXEL_2101010:
         return {uint8_t(pixel >> (f.Rshift + 2)), uint8_t(pixel >> (f.Gshift + 2)), uint8_t(pixel >> (f.Bshift + 2)),
                 channel(f.Amask, f.Ashift, f.Abits)};
-      default: return {};
+      default:
+        return {};
     }
   }
 
@@ -83,10 +87,14 @@ VYR_Color Combine(VYR_Color s, VYR_Color d, uint32_t flags) {
       d.a = Limit(s.a + Over255(d.a * rest));
       return d;
     case VYR_BLITFLAG_ADD:
-    case VYR_BLITFLAG_ADD_PREMULTIPLIED: return each([](uint32_t a, uint32_t b) { return Limit(a + b); });
-    case VYR_BLITFLAG_MOD: return each([](uint32_t a, uint32_t b) { return Limit(Over255(a * b)); });
-    case VYR_BLITFLAG_MUL: return each([rest](uint32_t a, uint32_t b) { return Limit(Over255((a + rest) * b)); });
-    default: return s;
+    case VYR_BLITFLAG_ADD_PREMULTIPLIED:
+      return each([](uint32_t a, uint32_t b) { return Limit(a + b); });
+    case VYR_BLITFLAG_MOD:
+      return each([](uint32_t a, uint32_t b) { return Limit(Over255(a * b)); });
+    case VYR_BLITFLAG_MUL:
+      return each([rest](uint32_t a, uint32_t b) { return Limit(Over255((a + rest) * b)); });
+    default:
+      return s;
   }
 }
 
@@ -111,8 +119,10 @@ void VYR_Blit_Slow(VYR_BlitInfo *info) {
       if (keyed && (pixel & key_mask) == key) continue;
       VYR_Color color = Modulate(source.Read(pixel), *info);
       if (blended) color = Combine(color, destination.Read(LoadPixel(to, destination.bytes)), info->flags);
-      if (destination.kind == VYR_BLITPIXEL_INDEX8) *to = index.Find(color);
-      else StorePixel(to, destination.bytes, destination.Write(color));
+      if (destination.kind == VYR_BLITPIXEL_INDEX8)
+        *to = index.Find(color);
+      else
+        StorePixel(to, destination.bytes, destination.Write(color));
     }
   }
 }

@@ -42,7 +42,7 @@ enum Transfer { kLinear = 8, kSRGB = 13, kPQ = 16 };
 constexpr int kBT2020 = 9;
 
 float Limited(float value) { return value > 0 ? std::min(value, 1.0f) : 0; }  // 0 to 1; not a number is 0
-uint32_t Rounded(float value, float most) {  // halves go up
+uint32_t Rounded(float value, float most) {                                   // halves go up
   value = Limited(value) * most;
   const uint32_t whole = uint32_t(value);
   return whole + (value - float(whole) >= 0.5f);
@@ -51,18 +51,26 @@ uint32_t Rounded(float value, float most) {  // halves go up
 // One channel between what pixels store and linear light.
 float Decode(float value, int transfer, float white) {
   switch (transfer) {
-    case kSRGB: return VYR_sRGBtoLinear(value);
-    case kPQ: return VYR_PQtoNits(value) / white;
-    case kLinear: return value / white;
-    default: return value;
+    case kSRGB:
+      return VYR_sRGBtoLinear(value);
+    case kPQ:
+      return VYR_PQtoNits(value) / white;
+    case kLinear:
+      return value / white;
+    default:
+      return value;
   }
 }
 float Encode(float value, int transfer, float white) {
   switch (transfer) {
-    case kSRGB: return VYR_sRGBfromLinear(value);
-    case kPQ: return VYR_PQfromNits(value * white);
-    case kLinear: return value * white;
-    default: return value;
+    case kSRGB:
+      return VYR_sRGBfromLinear(value);
+    case kPQ:
+      return VYR_PQfromNits(value * white);
+    case kLinear:
+      return value * white;
+    default:
+      return value;
   }
 }
 
@@ -80,7 +88,9 @@ Places PlacesOf(uint32_t format) {
 class Side {
  public:
   Side(SurfaceRecord *surface, const VYR_PixelFormatDetails &format, const VYR_Palette *palette)
-      : format_(format), palette_(palette), kind_(VYR_GetSlowBlitPixelType(format.format)),
+      : format_(format),
+        palette_(palette),
+        kind_(VYR_GetSlowBlitPixelType(format.format)),
         transfer_(ColorspaceTransfer(surface->colorspace)),
         white_(VYR_GetSurfaceSDRWhitePoint(surface, surface->colorspace)) {
     std::fill(levels_, levels_ + 256, -1.0f);
@@ -122,8 +132,9 @@ class Side {
                                Rounded(c.b, 1023) << f.Bshift);
     }
     auto field = [](float value, int shift, int bits) { return Rounded(value, 255) >> (8 - bits) << shift; };
-    StorePixel(to, bytes(), field(c.r, f.Rshift, f.Rbits) | field(c.g, f.Gshift, f.Gbits) |
-                                field(c.b, f.Bshift, f.Bbits) | field(c.a, f.Ashift, f.Abits));
+    StorePixel(to, bytes(),
+               field(c.r, f.Rshift, f.Rbits) | field(c.g, f.Gshift, f.Gbits) | field(c.b, f.Bshift, f.Bbits) |
+                   field(c.a, f.Ashift, f.Abits));
   }
 
  private:
@@ -147,9 +158,12 @@ class Side {
 
   float ReadComponent(const uint8_t *from, int place) const {
     switch (TypeOf(format_.format)) {
-      case kArrayF16: return VYR_HalfToFloat(LoadWord<uint16_t>(from + place * 2));
-      case kArrayF32: return LoadWord<float>(from + place * 4);
-      default: return float(LoadWord<uint16_t>(from + place * 2)) / 65535;
+      case kArrayF16:
+        return VYR_HalfToFloat(LoadWord<uint16_t>(from + place * 2));
+      case kArrayF32:
+        return LoadWord<float>(from + place * 4);
+      default:
+        return float(LoadWord<uint16_t>(from + place * 2)) / 65535;
     }
   }
   VYR_FColor ReadWide(const uint8_t *from) const {
@@ -160,9 +174,12 @@ class Side {
 
   void WriteComponent(uint8_t *to, int place, float value) const {
     switch (TypeOf(format_.format)) {
-      case kArrayF16: return StoreWord(to + place * 2, VYR_FloatToHalf(value));
-      case kArrayF32: return StoreWord(to + place * 4, value);
-      default: return StoreWord(to + place * 2, uint16_t(Rounded(value, 65535)));
+      case kArrayF16:
+        return StoreWord(to + place * 2, VYR_FloatToHalf(value));
+      case kArrayF32:
+        return StoreWord(to + place * 4, value);
+      default:
+        return StoreWord(to + place * 2, uint16_t(Rounded(value, 65535)));
     }
   }
   void WriteWide(uint8_t *to, VYR_FColor c) const {
@@ -245,10 +262,14 @@ VYR_FColor Combine(VYR_FColor s, VYR_FColor d, uint32_t flags) {
       d.a = s.a + rest * d.a;
       return d;
     case VYR_BLITFLAG_ADD:
-    case VYR_BLITFLAG_ADD_PREMULTIPLIED: return each([](float a, float b) { return a + b; });
-    case VYR_BLITFLAG_MOD: return each([](float a, float b) { return a * b; });
-    case VYR_BLITFLAG_MUL: return each([rest](float a, float b) { return a * b + b * rest; });
-    default: return s;
+    case VYR_BLITFLAG_ADD_PREMULTIPLIED:
+      return each([](float a, float b) { return a + b; });
+    case VYR_BLITFLAG_MOD:
+      return each([](float a, float b) { return a * b; });
+    case VYR_BLITFLAG_MUL:
+      return each([rest](float a, float b) { return a * b + b * rest; });
+    default:
+      return s;
   }
 }
 

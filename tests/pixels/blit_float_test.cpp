@@ -25,7 +25,9 @@ class Row {
     memcpy(&value, static_cast<uint8_t *>(surface->pixels) + index * int(sizeof(T)), sizeof(T));
     return value;
   }
-  void Set(const char *property, float value) { VYR_SetFloatProperty(VYR_GetSurfaceProperties(surface), property, value); }
+  void Set(const char *property, float value) {
+    VYR_SetFloatProperty(VYR_GetSurfaceProperties(surface), property, value);
+  }
   bool To(const Row &other) const { return VYR_BlitSurface(surface, nullptr, other.surface, nullptr); }
 
   VYR_Surface *surface;
@@ -79,7 +81,8 @@ TEST(FloatBlit, MapsBrightPicturesToDarkerScreens) {
 }
 
 TEST(FloatBlit, RoundsToHalfFloats) {
-  Row source(VYR_PIXELFORMAT_RGBA128_FLOAT, 2, {65504.0f, 65520.0f, 0x1p-24f, 0x1p-25f, -0.0f, 1.0f, 0x1.8p-24f, -2.0f});
+  Row source(VYR_PIXELFORMAT_RGBA128_FLOAT, 2,
+             {65504.0f, 65520.0f, 0x1p-24f, 0x1p-25f, -0.0f, 1.0f, 0x1.8p-24f, -2.0f});
   Row half(VYR_PIXELFORMAT_RGBA64_FLOAT, 2), back(VYR_PIXELFORMAT_RGBA128_FLOAT, 2);
   ASSERT_TRUE(source.To(half));
   const uint16_t expected[] = {0x7BFF, 0x7C00, 0x0001, 0x0000, 0x8000, 0x3C00, 0x0002, 0xC000};

@@ -10,16 +10,26 @@ namespace {
 
 #define F(name) VYR_PIXELFORMAT_##name
 
-int BytesOf(uint32_t format) { return (int(format >> 8 & 255) + 7) / 8 == 3 && (format & 255) == 4 ? 4 : int(format & 255); }
+int BytesOf(uint32_t format) {
+  return (int(format >> 8 & 255) + 7) / 8 == 3 && (format & 255) == 4 ? 4 : int(format & 255);
+}
 
 void Put(VYR_Surface *surface, int x, uint32_t pixel) {
   auto *at = static_cast<uint8_t *>(surface->pixels) + x * BytesOf(surface->format);
   const uint16_t half = uint16_t(pixel);
   switch (BytesOf(surface->format)) {
-    case 1: *at = uint8_t(pixel); break;
-    case 2: memcpy(at, &half, 2); break;
-    case 3: at[0] = uint8_t(pixel >> 16), at[1] = uint8_t(pixel >> 8), at[2] = uint8_t(pixel); break;
-    case 4: memcpy(at, &pixel, 4); break;
+    case 1:
+      *at = uint8_t(pixel);
+      break;
+    case 2:
+      memcpy(at, &half, 2);
+      break;
+    case 3:
+      at[0] = uint8_t(pixel >> 16), at[1] = uint8_t(pixel >> 8), at[2] = uint8_t(pixel);
+      break;
+    case 4:
+      memcpy(at, &pixel, 4);
+      break;
   }
 }
 uint32_t Get(VYR_Surface *surface, int x) {
@@ -27,10 +37,14 @@ uint32_t Get(VYR_Surface *surface, int x) {
   uint16_t half;
   uint32_t word;
   switch (BytesOf(surface->format)) {
-    case 1: return *at;
-    case 2: return memcpy(&half, at, 2), half;
-    case 3: return uint32_t(at[0] << 16 | at[1] << 8 | at[2]);
-    default: return memcpy(&word, at, 4), word;
+    case 1:
+      return *at;
+    case 2:
+      return memcpy(&half, at, 2), half;
+    case 3:
+      return uint32_t(at[0] << 16 | at[1] << 8 | at[2]);
+    default:
+      return memcpy(&word, at, 4), word;
   }
 }
 
@@ -62,8 +76,26 @@ constexpr Case kCases[] = {
     {"4444 to 5551", F(ARGB4444), 0xF0F8, F(RGBA5551), 0, 0x07E3},
     {"to 332", F(XRGB8888), 0x00FF80FF, F(RGB332), 0, 0xF3},
     // Colour keys.
-    {"key, whatever its alpha", F(ARGB8888), 0x80112233, F(ARGB8888), 7, 7, VYR_BLEND_NONE, 255, {255, 255, 255, 255}, 0x112233},
-    {"not the key", F(XRGB8888), 0x80112233, F(XRGB8888), 7, 0x00112233, VYR_BLEND_NONE, 255, {255, 255, 255, 255}, 0x112234},
+    {"key, whatever its alpha",
+     F(ARGB8888),
+     0x80112233,
+     F(ARGB8888),
+     7,
+     7,
+     VYR_BLEND_NONE,
+     255,
+     {255, 255, 255, 255},
+     0x112233},
+    {"not the key",
+     F(XRGB8888),
+     0x80112233,
+     F(XRGB8888),
+     7,
+     0x00112233,
+     VYR_BLEND_NONE,
+     255,
+     {255, 255, 255, 255},
+     0x112234},
     {"key of three bytes", F(RGB24), 0x112233, F(ARGB8888), 7, 7, VYR_BLEND_NONE, 255, {255, 255, 255, 255}, 0x112233},
     {"key with blending", F(RGB565), 0x1234, F(RGB565), 7, 7, VYR_BLEND_ALPHA, 100, {255, 255, 255, 255}, 0x1234},
     // The source's own alpha.
@@ -92,7 +124,15 @@ constexpr Case kCases[] = {
     {"multiply", F(ARGB8888), 0x80640000, F(ARGB8888), 0x11C80000, 0x11B10000, VYR_BLEND_MULTIPLY},
     {"multiply elsewhere", F(ARGB8888), 0x80640000, F(RGBA8888), 0xC8000011, 0xB2000011, VYR_BLEND_MULTIPLY},
     {"coloured", F(XRGB8888), 0x00FF8000, F(XRGB8888), 0, 0x00804000, VYR_BLEND_NONE, 255, {128, 128, 128, 255}},
-    {"coloured to RGBA", F(RGBA8888), 0xFF800040, F(RGBA8888), 0, 0x80400040, VYR_BLEND_NONE, 255, {128, 128, 128, 255}},
+    {"coloured to RGBA",
+     F(RGBA8888),
+     0xFF800040,
+     F(RGBA8888),
+     0,
+     0x80400040,
+     VYR_BLEND_NONE,
+     255,
+     {128, 128, 128, 255}},
 };
 
 TEST(Blit, GivesTheRightColours) {
@@ -119,9 +159,12 @@ TEST(Blit, TakesIndicesOfAllSizes) {
     uint32_t format;
     uint8_t bytes[2];
     std::vector<int> indices;
-  } cases[] = {{F(INDEX1MSB), {0xA0, 0x80}, {1, 0, 1, 0, 0, 0, 0, 0, 1}}, {F(INDEX1LSB), {0x05, 0x01}, {1, 0, 1, 0, 0, 0, 0, 0, 1}},
-               {F(INDEX2MSB), {0x1B, 0xC0}, {0, 1, 2, 3, 3}},             {F(INDEX2LSB), {0xE4, 0x03}, {0, 1, 2, 3, 3}},
-               {F(INDEX4MSB), {0x3C, 0x10}, {3, 12, 1}},                  {F(INDEX4LSB), {0xC3, 0x01}, {3, 12, 1}},
+  } cases[] = {{F(INDEX1MSB), {0xA0, 0x80}, {1, 0, 1, 0, 0, 0, 0, 0, 1}},
+               {F(INDEX1LSB), {0x05, 0x01}, {1, 0, 1, 0, 0, 0, 0, 0, 1}},
+               {F(INDEX2MSB), {0x1B, 0xC0}, {0, 1, 2, 3, 3}},
+               {F(INDEX2LSB), {0xE4, 0x03}, {0, 1, 2, 3, 3}},
+               {F(INDEX4MSB), {0x3C, 0x10}, {3, 12, 1}},
+               {F(INDEX4LSB), {0xC3, 0x01}, {3, 12, 1}},
                {F(INDEX8), {3, 12}, {3, 12}}};
   for (auto &c : cases) {
     const int width = int(c.indices.size());
@@ -136,7 +179,8 @@ TEST(Blit, TakesIndicesOfAllSizes) {
       const VYR_Rect rect = {start, 0, width - start, 1};
       ASSERT_TRUE(VYR_BlitSurface(source, &rect, destination, nullptr)) << VYR_GetError();
       for (int x = start; x < width; ++x)
-        EXPECT_EQ(Get(destination, x - start), color(uint32_t(c.indices[size_t(x)]))) << std::hex << c.format << " at " << x;
+        EXPECT_EQ(Get(destination, x - start), color(uint32_t(c.indices[size_t(x)])))
+            << std::hex << c.format << " at " << x;
       VYR_DestroySurface(destination);
     };
     expect(F(ARGB8888), 0, [](uint32_t i) { return 0xFF0000FF | i * 10 << 16; });
@@ -220,8 +264,7 @@ TEST(Blit, KeepsTheSourceWhenASurfaceMovesOverItself) {
     for (uint32_t i = 0; i < 64; ++i) pixels[i] = i;
     ASSERT_TRUE(VYR_BlitSurface(surface, &from, surface, &to));
     for (int y = 0; y < 6; ++y)
-      for (int x = 0; x < 6; ++x)
-        EXPECT_EQ(pixels[(to.y + y) * 8 + to.x + x], uint32_t((from.y + y) * 8 + from.x + x));
+      for (int x = 0; x < 6; ++x) EXPECT_EQ(pixels[(to.y + y) * 8 + to.x + x], uint32_t((from.y + y) * 8 + from.x + x));
   }
   VYR_DestroySurface(surface);
 }

@@ -29,11 +29,13 @@ VYR_Surface *Noise(int width, int height, uint32_t format) {
   if (IsIndexed(format)) {
     VYR_Palette *palette = VYR_CreateSurfacePalette(surface);
     VYR_Color colors[256];
-    for (VYR_Color &c : colors) c = {uint8_t(Random(256)), uint8_t(Random(256)), uint8_t(Random(256)), uint8_t(Random(256))};
+    for (VYR_Color &c : colors)
+      c = {uint8_t(Random(256)), uint8_t(Random(256)), uint8_t(Random(256)), uint8_t(Random(256))};
     VYR_SetPaletteColors(palette, colors, 0, palette->ncolors);
   }
   for (int y = 0; y < height; ++y)
-    for (int x = 0; x < surface->pitch; ++x) static_cast<uint8_t *>(surface->pixels)[y * surface->pitch + x] = uint8_t(Random(256));
+    for (int x = 0; x < surface->pitch; ++x)
+      static_cast<uint8_t *>(surface->pixels)[y * surface->pitch + x] = uint8_t(Random(256));
   if (details->Amask || details->bytes_per_pixel == 4) {
     const uint32_t alpha = details->Amask ? details->Amask : 0;
     for (int y = 0; y < height; ++y)
@@ -90,8 +92,13 @@ void Apply(VYR_Surface *surface, const Settings &s) {
 }
 
 TEST(BlitRows, GiveTheResultsOfTheSlowBlit) {
-  constexpr uint32_t kBlends[] = {0, VYR_BLITFLAG_BLEND, VYR_BLITFLAG_BLEND_PREMULTIPLIED, VYR_BLITFLAG_ADD,
-                                  VYR_BLITFLAG_ADD_PREMULTIPLIED, VYR_BLITFLAG_MOD, VYR_BLITFLAG_MUL};
+  constexpr uint32_t kBlends[] = {0,
+                                  VYR_BLITFLAG_BLEND,
+                                  VYR_BLITFLAG_BLEND_PREMULTIPLIED,
+                                  VYR_BLITFLAG_ADD,
+                                  VYR_BLITFLAG_ADD_PREMULTIPLIED,
+                                  VYR_BLITFLAG_MOD,
+                                  VYR_BLITFLAG_MUL};
   for (uint32_t from : kFormats) {
     for (uint32_t to : kFormats) {
       VYR_Surface *source = Noise(310, 3, from), *first = Noise(310, 3, to);
@@ -125,7 +132,8 @@ TEST(BlitRows, GiveTheResultsOfTheSlowBlit) {
 }
 
 // What the chosen functions should give for one pixel, where that is not what the slow blit gives.
-uint32_t Judge(const VYR_BlitInfo &info, uint32_t s, uint32_t d, const VYR_Palette *from_colors, const VYR_Palette *to_colors) {
+uint32_t Judge(const VYR_BlitInfo &info, uint32_t s, uint32_t d, const VYR_Palette *from_colors,
+               const VYR_Palette *to_colors) {
   const VYR_PixelFormatDetails *from = info.src_fmt, *to = info.dst_fmt;
   const uint32_t key_mask = from_colors ? ~0u : from->Rmask | from->Gmask | from->Bmask;
   if (info.flags & VYR_BLITFLAG_COLORKEY && !((s ^ info.colorkey) & key_mask)) return d;
@@ -133,7 +141,8 @@ uint32_t Judge(const VYR_BlitInfo &info, uint32_t s, uint32_t d, const VYR_Palet
   VYR_GetRGBA(s, from, from_colors, &a.r, &a.g, &a.b, &a.a);
   VYR_GetRGBA(d, to, to_colors, &b.r, &b.g, &b.b, &b.a);
   const bool blended = info.flags & VYR_BLITFLAG_BLEND, faded = info.flags & VYR_BLITFLAG_MODULATE_ALPHA;
-  if (!blended || (from_colors && !faded && info.flags & VYR_BLITFLAG_COLORKEY)) return VYR_MapRGBA(to, to_colors, a.r, a.g, a.b, a.a);
+  if (!blended || (from_colors && !faded && info.flags & VYR_BLITFLAG_COLORKEY))
+    return VYR_MapRGBA(to, to_colors, a.r, a.g, a.b, a.a);
 
   const bool wide_green = to->Gmask == 0x07E0, narrow_green = to->Gmask == 0x03E0 && !to->Amask;
   if (to->bytes_per_pixel == 2 && (wide_green || narrow_green)) {
@@ -144,7 +153,9 @@ uint32_t Judge(const VYR_BlitInfo &info, uint32_t s, uint32_t d, const VYR_Palet
       uint32_t result = 0;
       for (auto [mask, shift] : {std::pair(to->Rmask, to->Rshift), {to->Gmask, to->Gshift}, {to->Bmask, to->Bshift}}) {
         const int x = int((VYR_MapRGB(to, nullptr, a.r, a.g, a.b) & mask) >> shift), y = int((d & mask) >> shift);
-        const int mixed = faded && info.a == 128 ? (x + y) >> 1 : opacity == 31 && !faded ? x : y + ((x - y) * opacity >> 5);
+        const int mixed = faded && info.a == 128    ? (x + y) >> 1
+                          : opacity == 31 && !faded ? x
+                                                    : y + ((x - y) * opacity >> 5);
         result |= uint32_t(mixed) << shift;
       }
       return result;
@@ -153,8 +164,10 @@ uint32_t Judge(const VYR_BlitInfo &info, uint32_t s, uint32_t d, const VYR_Palet
   const int opacity = faded ? (from_colors ? a.a * info.a / 255 : info.a) : a.a;
   auto mix = [opacity](int x, int y) { return uint8_t((x * opacity + y * (255 - opacity)) / 255); };
   const bool same = from->Rmask == to->Rmask && from->Rmask && (to->Rmask | to->Gmask | to->Bmask) == 0xFFFFFF;
-  if (faded && same && from->bytes_per_pixel == 4 && to->bytes_per_pixel == 4 && !(info.flags & VYR_BLITFLAG_COLORKEY)) {
-    if (info.a == 128) return VYR_MapRGB(to, nullptr, uint8_t((a.r + b.r) / 2), uint8_t((a.g + b.g) / 2), uint8_t((a.b + b.b) / 2));
+  if (faded && same && from->bytes_per_pixel == 4 && to->bytes_per_pixel == 4 &&
+      !(info.flags & VYR_BLITFLAG_COLORKEY)) {
+    if (info.a == 128)
+      return VYR_MapRGB(to, nullptr, uint8_t((a.r + b.r) / 2), uint8_t((a.g + b.g) / 2), uint8_t((a.b + b.b) / 2));
     return VYR_MapRGB(to, nullptr, mix(a.r, b.r), mix(a.g, b.g), mix(a.b, b.b));
   }
   return VYR_MapRGBA(to, to_colors, mix(a.r, b.r), mix(a.g, b.g), mix(a.b, b.b), mix(255, b.a));
@@ -186,8 +199,9 @@ TEST(BlitRows, ChosenFunctionsDoPlainArithmetic) {
               };
               uint8_t *pixel = at(expected, to_rect.x + x);
               const int to_bytes = Inside(destination)->fmt->bytes_per_pixel;
-              StorePixel(pixel, to_bytes, Judge(Inside(source)->map.info, LoadPixel(at(source, from_rect.x + x), bytes),
-                                                LoadPixel(pixel, to_bytes), Inside(source)->palette, Inside(destination)->palette));
+              StorePixel(pixel, to_bytes,
+                         Judge(Inside(source)->map.info, LoadPixel(at(source, from_rect.x + x), bytes),
+                               LoadPixel(pixel, to_bytes), Inside(source)->palette, Inside(destination)->palette));
             }
           BlitWith(nullptr, source, from_rect, destination, to_rect);
           ASSERT_TRUE(Equal(destination, expected, to_rect))

@@ -1,0 +1,87 @@
+// A video device with windows, and what they and the input devices made of the reports that a test sends.
+#pragma once
+#include <gtest/gtest.h>
+#include <vyr3/vyr3.h>
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "core/objects.h"
+#include "events/events_p.h"
+#include "events/keyboard_p.h"
+#include "events/mouse_p.h"
+#include "events/pen_p.h"
+#include "events/touch_p.h"
+#include "video/video_p.h"
+
+#ifdef FAKE_VIDEO
+inline VYR_VideoDevice fake_device;
+inline bool has_device = false;
+VYR_VideoDevice *VYR_GetVideoDevice();
+VYR_VideoDevice *VYR_GetVideoDevice() { return has_device ? &fake_device : nullptr; }
+#endif
+
+class Screen : public testing::Test {
+ protected:
+  void SetUp() override {
+    ASSERT_TRUE(VYR_Init(VYR_INIT_EVENTS));
+    fake_device = {};
+    has_device = true;
+    VYR_InitKeyboard();
+    VYR_InitMouse();
+    VYR_InitTouch();
+    VYR_InitPen();
+  }
+  void TearDown() override {
+    VYR_QuitTouch();
+    VYR_QuitMouse();
+    VYR_QuitKeyboard();
+    while (fake_device.windows) Destroy(fake_device.windows);
+    VYR_QuitPen();
+    has_device = false;
+    VYR_ResetHints();
+    VYR_Quit();
+  }
+
+  static VYR_VideoDevice *Device() { return VYR_GetVideoDevice(); }
+  static VYR_Mouse *Mouse() { return VYR_GetMouse(); }
+
+  // A visible window; the events of its creation are gone.
+  static VYR_Window *Open(int w = 640, int h = 480) {
+    auto *window = new VYR_Window();
+    window->id = VYR_GetNextObjectID();
+    window->w = w;
+    window->h = h;
+    window->next = fake_device.windows;
+    fake_device.windows = window;
+    VYR_SetObjectValid(window, VYR_OBJECT_WINDOW, true);
+    return window;
+  }
+  static void Destroy(VYR_Window *window) {
+    window->is_destroying = true;
+    VYR_SendWindowEvent(window, VYR_EVENT_WINDOW_DESTROYED, 0, 0);
+    if (VYR_GetKeyboardFocus() == window) VYR_SetKeyboardFocus(nullptr);
+    if (window->flags & VYR_WINDOW_MOUSE_CAPTURE) VYR_UpdateMouseCapture(true);
+    if (VYR_GetMouseFocus() == window) VYR_SetMouseFocus(nullptr);
+    VYR_Window **link = &fake_device.windows;
+    while (*link != window) link = &(*link)->next;
+    *link = window->next;
+    VYR_SetObjectValid(window, VYR_OBJECT_WINDOW, false);
+    delete window;
+  }
+
+  // All queued events of some types, which are taken.
+  static std::vector<VYR_Event> Take(uint32_t min_type = VYR_EVENT_QUIT, uint32_t max_type = VYR_EVENT_RENDER_DEVICE_LOST) {
+    std::vector<VYR_Event> events;
+    VYR_Event event;
+    while (VYR_PeepEvents(&event, 1, VYR_GET_EVENTS, min_type, max_type) == 1) events.push_back(event);
+    return events;
+  }
+  using Types = std::vector<uint32_t>;
+  static Types TakeTypes(uint32_t min_type = VYR_EVENT_QUIT, uint32_t max_type = VYR_EVENT_RENDER_DEVICE_LOST) {
+    Types types;
+    for (const VYR_Event &event : Take(min_type, max_type)) types.push_back(event.type);
+    return types;
+  }
+};
