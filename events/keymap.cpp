@@ -238,7 +238,8 @@ VYR_Keymap *VYR_GetCurrentKeymap(bool ignore_options) {
 }
 
 VYR_Keymap *GetOrMakeCurrentKeymap() {
-  if (!state->current) state->current = VYR_CreateKeymap(true);
+  if (!state->current && (state->current = VYR_CreateKeymap(true)))
+    state->current->analysed = state->current->latin_letters = true;  // it only adds to the built-in table
   return state->current;
 }
 

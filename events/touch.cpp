@@ -86,6 +86,7 @@ void VYR_QuitTouch() {
   while (state->count) Free(state->devices[--state->count]);
   VYR_FreeMemory(state->devices);
   state->devices = nullptr;
+  state->mouse_finger_down = false;
 }
 
 bool VYR_TouchDevicesAvailable() {
@@ -109,10 +110,14 @@ int VYR_AddTouch(VYR_TouchID id, int type, const char *name) {
 
 void VYR_DelTouch(VYR_TouchID id) {
   if (!VYR_TouchDevicesAvailable()) return;
-  WithTouch(id, [id](VYR_Touch *touch) {
+  bool held_mouse = false;
+  WithTouch(id, [&](VYR_Touch *touch) {
     *FindPlaceLocked(id) = state->devices[--state->count];
     Free(touch);
+    held_mouse = state->mouse_finger_down && state->mouse_finger_touch_id == id;
+    if (held_mouse) state->mouse_finger_down = false;
   });
+  if (held_mouse) VYR_SendMouseButton(0, nullptr, VYR_MOUSEID_TOUCH, VYR_BUTTON_LEFT, false);
 }
 
 VYR_TouchID *VYR_GetTouchDevices(int *count) {

@@ -15,12 +15,8 @@
 #include "events/touch_p.h"
 #include "video/video_p.h"
 
-#ifdef FAKE_VIDEO
 inline VYR_VideoDevice fake_device;
 inline bool has_device = false;
-VYR_VideoDevice *VYR_GetVideoDevice();
-VYR_VideoDevice *VYR_GetVideoDevice() { return has_device ? &fake_device : nullptr; }
-#endif
 
 class Screen : public testing::Test {
  protected:
@@ -29,6 +25,7 @@ class Screen : public testing::Test {
     fake_device = {};
     has_device = true;
     VYR_InitKeyboard();
+    VYR_SetModState(0);
     VYR_InitMouse();
     VYR_InitTouch();
     VYR_InitPen();
@@ -72,7 +69,8 @@ class Screen : public testing::Test {
   }
 
   // All queued events of some types, which are taken.
-  static std::vector<VYR_Event> Take(uint32_t min_type = VYR_EVENT_QUIT, uint32_t max_type = VYR_EVENT_RENDER_DEVICE_LOST) {
+  static std::vector<VYR_Event> Take(uint32_t min_type = VYR_EVENT_QUIT,
+                                     uint32_t max_type = VYR_EVENT_RENDER_DEVICE_LOST) {
     std::vector<VYR_Event> events;
     VYR_Event event;
     while (VYR_PeepEvents(&event, 1, VYR_GET_EVENTS, min_type, max_type) == 1) events.push_back(event);

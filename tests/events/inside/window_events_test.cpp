@@ -1,6 +1,13 @@
 // What drivers report of windows, displays and drops, and what becomes of it.
 #include "screen.h"
 
+VYR_VideoDevice *VYR_GetVideoDevice() { return has_device ? &fake_device : nullptr; }
+VYR_Window *VYR_GetWindowFromID(VYR_WindowID id) {
+  VYR_Window *window = fake_device.windows;
+  while (window && window->id != id) window = window->next;
+  return window;
+}
+
 class WindowEvents : public Screen {};
 
 TEST_F(WindowEvents, RepeatsAreDroppedAndNewerReportsReplaceOlderOnes) {

@@ -1,0 +1,216 @@
+/* The renderer: textures, lines, rectangles and triangles, drawn into a window or a surface. */
+#ifndef VYR_RENDER_H
+#define VYR_RENDER_H
+#include <stdbool.h>
+#include <stdint.h>
+#include <vyr3/blend_mode.h>
+#include <vyr3/events.h>
+#include <vyr3/pixels.h>
+#include <vyr3/properties.h>
+#include <vyr3/rect.h>
+#include <vyr3/surface.h>
+#include <vyr3/window.h>
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+typedef struct VYR_Renderer VYR_Renderer;
+
+/* The fields are for reading. */
+typedef struct VYR_Texture {
+  VYR_PixelFormat format;
+  int w, h;
+  int refcount;
+} VYR_Texture;
+
+typedef enum VYR_TextureAccess {
+  VYR_TEXTUREACCESS_STATIC,    /* changes seldom */
+  VYR_TEXTUREACCESS_STREAMING, /* changes often: can be locked */
+  VYR_TEXTUREACCESS_TARGET     /* can be drawn into */
+} VYR_TextureAccess;
+
+typedef enum VYR_TextureAddressMode {
+  VYR_TEXTURE_ADDRESS_INVALID = -1,
+  VYR_TEXTURE_ADDRESS_AUTO,
+  VYR_TEXTURE_ADDRESS_CLAMP,
+  VYR_TEXTURE_ADDRESS_WRAP
+} VYR_TextureAddressMode;
+
+/* How a picture of a fixed logical size fills the output. */
+typedef enum VYR_LogicalPresentation {
+  VYR_LOGICAL_PRESENTATION_DISABLED,
+  VYR_LOGICAL_PRESENTATION_STRETCH,
+  VYR_LOGICAL_PRESENTATION_LETTERBOX,
+  VYR_LOGICAL_PRESENTATION_OVERSCAN,
+  VYR_LOGICAL_PRESENTATION_INTEGER_SCALE
+} VYR_LogicalPresentation;
+
+typedef struct VYR_Vertex {
+  VYR_FPoint position;
+  VYR_FColor color;
+  VYR_FPoint tex_coord; /* from 0 to 1 */
+} VYR_Vertex;
+
+/* The drivers that there are, best first. */
+int VYR_GetNumRenderDrivers(void);
+const char *VYR_GetRenderDriverName(int index);
+
+/* A new renderer, or NULL with an error. name picks drivers (comma-separated; NULL: the best that works). Destroy it with
+   VYR_DestroyRenderer, before or after its window. */
+VYR_Renderer *VYR_CreateRenderer(VYR_Window *window, const char *name);
+VYR_Renderer *VYR_CreateRendererWithProperties(VYR_PropertiesID properties);
+
+/* One that draws into a surface. */
+VYR_Renderer *VYR_CreateSoftwareRenderer(VYR_Surface *surface);
+bool VYR_CreateWindowAndRenderer(const char *title, int width, int height, VYR_WindowFlags window_flags,
+                                 VYR_Window **window, VYR_Renderer **renderer);
+void VYR_DestroyRenderer(VYR_Renderer *renderer);
+
+VYR_Renderer *VYR_GetWindowRenderer(VYR_Window *window);
+VYR_Window *VYR_GetRenderWindow(VYR_Renderer *renderer);
+const char *VYR_GetRendererName(VYR_Renderer *renderer);
+VYR_PropertiesID VYR_GetRendererProperties(VYR_Renderer *renderer);
+
+/* Hooks of platform graphics layers; none has them here. */
+void *VYR_GetRenderPlatformLayer(VYR_Renderer *renderer);
+void *VYR_GetRenderPlatformEncoder(VYR_Renderer *renderer);
+bool VYR_AddRenderPlatformWaitSignal(VYR_Renderer *renderer, uint32_t wait_stage, int64_t wait_signal,
+                                     int64_t done_signal);
+
+/* The size of the output in pixels; the second: of what is drawn into now, a texture for example. */
+bool VYR_GetRenderOutputSize(VYR_Renderer *renderer, int *w, int *h);
+bool VYR_GetCurrentRenderOutputSize(VYR_Renderer *renderer, int *w, int *h);
+
+/* A new texture, or NULL with an error. Destroy it with VYR_DestroyTexture; it ends with its renderer at the latest. */
+VYR_Texture *VYR_CreateTexture(VYR_Renderer *renderer, VYR_PixelFormat format, VYR_TextureAccess access, int w, int h);
+VYR_Texture *VYR_CreateTextureFromSurface(VYR_Renderer *renderer, VYR_Surface *surface);
+VYR_Texture *VYR_CreateTextureWithProperties(VYR_Renderer *renderer, VYR_PropertiesID properties);
+void VYR_DestroyTexture(VYR_Texture *texture);
+VYR_PropertiesID VYR_GetTextureProperties(VYR_Texture *texture);
+VYR_Renderer *VYR_GetRendererFromTexture(VYR_Texture *texture);
+bool VYR_GetTextureSize(VYR_Texture *texture, float *w, float *h);
+bool VYR_SetTexturePalette(VYR_Texture *texture, VYR_Palette *palette);
+VYR_Palette *VYR_GetTexturePalette(VYR_Texture *texture);
+
+/* How a texture is drawn. Getters write to outputs that are not NULL. */
+bool VYR_SetTextureColorMod(VYR_Texture *texture, uint8_t r, uint8_t g, uint8_t b);
+bool VYR_SetTextureColorModFloat(VYR_Texture *texture, float r, float g, float b);
+bool VYR_GetTextureColorMod(VYR_Texture *texture, uint8_t *r, uint8_t *g, uint8_t *b);
+bool VYR_GetTextureColorModFloat(VYR_Texture *texture, float *r, float *g, float *b);
+bool VYR_SetTextureAlphaMod(VYR_Texture *texture, uint8_t alpha);
+bool VYR_SetTextureAlphaModFloat(VYR_Texture *texture, float alpha);
+bool VYR_GetTextureAlphaMod(VYR_Texture *texture, uint8_t *alpha);
+bool VYR_GetTextureAlphaModFloat(VYR_Texture *texture, float *alpha);
+bool VYR_SetTextureBlendMode(VYR_Texture *texture, VYR_BlendMode mode);
+bool VYR_GetTextureBlendMode(VYR_Texture *texture, VYR_BlendMode *mode);
+bool VYR_SetTextureScaleMode(VYR_Texture *texture, VYR_ScaleMode mode);
+bool VYR_GetTextureScaleMode(VYR_Texture *texture, VYR_ScaleMode *mode);
+bool VYR_SetDefaultTextureScaleMode(VYR_Renderer *renderer, VYR_ScaleMode mode);
+bool VYR_GetDefaultTextureScaleMode(VYR_Renderer *renderer, VYR_ScaleMode *mode);
+
+/* New pixels for a texture or a part of it. */
+bool VYR_UpdateTexture(VYR_Texture *texture, const VYR_Rect *rect, const void *pixels, int pitch);
+bool VYR_UpdateYUVTexture(VYR_Texture *texture, const VYR_Rect *rect, const uint8_t *y_plane, int y_pitch,
+                          const uint8_t *u_plane, int u_pitch, const uint8_t *v_plane, int v_pitch);
+bool VYR_UpdateNVTexture(VYR_Texture *texture, const VYR_Rect *rect, const uint8_t *y_plane, int y_pitch,
+                         const uint8_t *uv_plane, int uv_pitch);
+
+/* Memory to write new pixels to (it need not hold the old ones); they count from the unlock on. Streaming textures. */
+bool VYR_LockTexture(VYR_Texture *texture, const VYR_Rect *rect, void **pixels, int *pitch);
+bool VYR_LockTextureToSurface(VYR_Texture *texture, const VYR_Rect *rect, VYR_Surface **surface);
+void VYR_UnlockTexture(VYR_Texture *texture);
+
+/* Draws into a texture from now on; NULL: into the output again. */
+bool VYR_SetRenderTarget(VYR_Renderer *renderer, VYR_Texture *texture);
+VYR_Texture *VYR_GetRenderTarget(VYR_Renderer *renderer);
+
+/* The part of the output that is drawn to, its scale and its clip rectangle. Every target has its own. */
+bool VYR_SetRenderLogicalPresentation(VYR_Renderer *renderer, int w, int h, VYR_LogicalPresentation mode);
+bool VYR_GetRenderLogicalPresentation(VYR_Renderer *renderer, int *w, int *h, VYR_LogicalPresentation *mode);
+bool VYR_GetRenderLogicalPresentationRect(VYR_Renderer *renderer, VYR_FRect *rect);
+bool VYR_SetRenderViewport(VYR_Renderer *renderer, const VYR_Rect *rect);
+bool VYR_GetRenderViewport(VYR_Renderer *renderer, VYR_Rect *rect);
+bool VYR_RenderViewportSet(VYR_Renderer *renderer);
+bool VYR_GetRenderSafeArea(VYR_Renderer *renderer, VYR_Rect *rect);
+bool VYR_SetRenderClipRect(VYR_Renderer *renderer, const VYR_Rect *rect);
+bool VYR_GetRenderClipRect(VYR_Renderer *renderer, VYR_Rect *rect);
+bool VYR_RenderClipEnabled(VYR_Renderer *renderer);
+bool VYR_SetRenderScale(VYR_Renderer *renderer, float scale_x, float scale_y);
+bool VYR_GetRenderScale(VYR_Renderer *renderer, float *scale_x, float *scale_y);
+
+/* Between positions in the window and those that are drawn with. */
+bool VYR_RenderCoordinatesFromWindow(VYR_Renderer *renderer, float window_x, float window_y, float *x, float *y);
+bool VYR_RenderCoordinatesToWindow(VYR_Renderer *renderer, float x, float y, float *window_x, float *window_y);
+bool VYR_ConvertEventToRenderCoordinates(VYR_Renderer *renderer, VYR_Event *event);
+
+/* What points, lines and rectangles are drawn with. */
+bool VYR_SetRenderDrawColor(VYR_Renderer *renderer, uint8_t r, uint8_t g, uint8_t b, uint8_t a);
+bool VYR_SetRenderDrawColorFloat(VYR_Renderer *renderer, float r, float g, float b, float a);
+bool VYR_GetRenderDrawColor(VYR_Renderer *renderer, uint8_t *r, uint8_t *g, uint8_t *b, uint8_t *a);
+bool VYR_GetRenderDrawColorFloat(VYR_Renderer *renderer, float *r, float *g, float *b, float *a);
+bool VYR_SetRenderColorScale(VYR_Renderer *renderer, float scale);
+bool VYR_GetRenderColorScale(VYR_Renderer *renderer, float *scale);
+bool VYR_SetRenderDrawBlendMode(VYR_Renderer *renderer, VYR_BlendMode mode);
+bool VYR_GetRenderDrawBlendMode(VYR_Renderer *renderer, VYR_BlendMode *mode);
+bool VYR_SetRenderTextureAddressMode(VYR_Renderer *renderer, VYR_TextureAddressMode u_mode,
+                                     VYR_TextureAddressMode v_mode);
+bool VYR_GetRenderTextureAddressMode(VYR_Renderer *renderer, VYR_TextureAddressMode *u_mode,
+                                     VYR_TextureAddressMode *v_mode);
+
+/* Drawing is collected, and shown by VYR_RenderPresent. NULL rectangles mean the whole viewport or texture. */
+bool VYR_RenderClear(VYR_Renderer *renderer);
+bool VYR_RenderPoint(VYR_Renderer *renderer, float x, float y);
+bool VYR_RenderPoints(VYR_Renderer *renderer, const VYR_FPoint *points, int count);
+bool VYR_RenderLine(VYR_Renderer *renderer, float x1, float y1, float x2, float y2);
+bool VYR_RenderLines(VYR_Renderer *renderer, const VYR_FPoint *points, int count);
+bool VYR_RenderRect(VYR_Renderer *renderer, const VYR_FRect *rect);
+bool VYR_RenderRects(VYR_Renderer *renderer, const VYR_FRect *rects, int count);
+bool VYR_RenderFillRect(VYR_Renderer *renderer, const VYR_FRect *rect);
+bool VYR_RenderFillRects(VYR_Renderer *renderer, const VYR_FRect *rects, int count);
+bool VYR_RenderTexture(VYR_Renderer *renderer, VYR_Texture *texture, const VYR_FRect *source_rect,
+                       const VYR_FRect *destination_rect);
+
+/* Turned clockwise by degrees about center, which counts from the corner of destination_rect (NULL: its middle). */
+bool VYR_RenderTextureRotated(VYR_Renderer *renderer, VYR_Texture *texture, const VYR_FRect *source_rect,
+                              const VYR_FRect *destination_rect, double angle, const VYR_FPoint *center,
+                              VYR_FlipMode flip);
+
+/* With its upper left corner at origin, the upper right one at right, the lower left one at down. */
+bool VYR_RenderTextureAffine(VYR_Renderer *renderer, VYR_Texture *texture, const VYR_FRect *source_rect,
+                             const VYR_FPoint *origin, const VYR_FPoint *right, const VYR_FPoint *down);
+bool VYR_RenderTextureTiled(VYR_Renderer *renderer, VYR_Texture *texture, const VYR_FRect *source_rect, float scale,
+                            const VYR_FRect *destination_rect);
+bool VYR_RenderTexture9Grid(VYR_Renderer *renderer, VYR_Texture *texture, const VYR_FRect *source_rect,
+                            float left_width, float right_width, float top_height, float bottom_height, float scale,
+                            const VYR_FRect *destination_rect);
+bool VYR_RenderTexture9GridTiled(VYR_Renderer *renderer, VYR_Texture *texture, const VYR_FRect *source_rect,
+                                 float left_width, float right_width, float top_height, float bottom_height,
+                                 float scale, const VYR_FRect *destination_rect, float tile_scale);
+
+/* Triangles, three indices each (NULL: the vertices in their order). */
+bool VYR_RenderGeometry(VYR_Renderer *renderer, VYR_Texture *texture, const VYR_Vertex *vertices, int num_vertices,
+                        const int *indices, int num_indices);
+bool VYR_RenderGeometryRaw(VYR_Renderer *renderer, VYR_Texture *texture, const float *xy, int xy_stride,
+                           const VYR_FColor *color, int color_stride, const float *uv, int uv_stride, int num_vertices,
+                           const void *indices, int num_indices, int size_indices);
+
+/* Small text in a built-in font, for messages while you develop. */
+bool VYR_RenderDebugText(VYR_Renderer *renderer, float x, float y, const char *text);
+
+/* The pixels drawn so far, as a new surface. Slow. */
+VYR_Surface *VYR_RenderReadPixels(VYR_Renderer *renderer, const VYR_Rect *rect);
+
+/* Shows what was drawn. Draw everything anew afterwards. */
+bool VYR_RenderPresent(VYR_Renderer *renderer);
+
+/* Draws what is collected now, for code that draws beside the renderer. */
+bool VYR_FlushRenderer(VYR_Renderer *renderer);
+
+/* 1 waits for the display before each picture, 0 doesn't. */
+bool VYR_SetRenderVSync(VYR_Renderer *renderer, int vsync);
+bool VYR_GetRenderVSync(VYR_Renderer *renderer, int *vsync);
+
+#ifdef __cplusplus
+}
+#endif
+#endif

@@ -1,0 +1,258 @@
+// The renderer, its textures and its queue of commands, and what a driver does for it. One thread a renderer.
+#pragma once
+#include <vyr3/mutex.h>
+#include <vyr3/render.h>
+
+#include "base/errors.h"
+
+struct VYR_HashTable;
+struct VYR_TexturePalette;
+struct VYR_SW_YUVTexture;
+struct VYR_GPURenderState;
+struct RenderTexture;
+
+// What is drawn into, and how positions get there: one for the output, one for each target texture.
+struct VYR_RenderView {
+  int pixel_w, pixel_h;
+  VYR_Rect viewport;  // a width or height of -1: all of the output
+  VYR_Rect pixel_viewport;
+  VYR_Rect clip_rect, pixel_clip_rect;
+  bool clipping_enabled;
+  VYR_FPoint scale;  // the application's
+  VYR_LogicalPresentation logical_presentation_mode;
+  int logical_w, logical_h;
+  VYR_FRect logical_src_rect, logical_dst_rect;
+  VYR_FPoint logical_scale, logical_offset;
+  VYR_FPoint current_scale;  // scale times logical_scale
+};
+
+enum VYR_RenderCommandKind : uint32_t {
+  VYR_RENDER_COMMAND_NONE,  // skipped
+  VYR_RENDER_COMMAND_SET_VIEWPORT,
+  VYR_RENDER_COMMAND_SET_CLIP_RECT,
+  VYR_RENDER_COMMAND_SET_DRAW_COLOR,
+  VYR_RENDER_COMMAND_CLEAR,
+  VYR_RENDER_COMMAND_POINTS,
+  VYR_RENDER_COMMAND_LINES,
+  VYR_RENDER_COMMAND_FILL_RECTS,
+  VYR_RENDER_COMMAND_COPY,
+  VYR_RENDER_COMMAND_COPY_EX,
+  VYR_RENDER_COMMAND_GEOMETRY,
+};
+
+struct VYR_RenderCommand {
+  VYR_RenderCommandKind command;
+  union {
+    struct {
+      size_t first;
+      VYR_Rect rect;  // pixels of the output
+    } viewport;
+    struct {
+      bool enabled;
+      VYR_Rect rect;  // pixels of the output
+    } cliprect;
+    struct {
+      size_t first;
+      float color_scale;
+      VYR_FColor color;
+    } color;  // draw colour and clear
+    struct {
+      size_t first;  // where the driver put the command's data in the vertex buffer
+      size_t count;
+      float color_scale;
+      VYR_FColor color;
+      VYR_BlendMode blend;
+      RenderTexture *texture;
+      VYR_ScaleMode texture_scale_mode;
+      VYR_TextureAddressMode texture_address_mode_u, texture_address_mode_v;
+      VYR_GPURenderState *gpu_render_state;
+    } draw;
+  } data;
+  VYR_RenderCommand *next;
+};
+
+// Triangles as the application gave them; strides in bytes.
+struct GeometryData {
+  const float *xy;
+  int xy_stride;
+  const VYR_FColor *color;
+  int color_stride;
+  const float *uv;
+  int uv_stride;
+  int num_vertices;
+  const void *indices;  // null: 0, 1, 2, ...
+  int num_indices, size_indices;
+  float scale_x, scale_y;
+};
+
+// What a driver offers. Those marked "may be null" have a fallback in the core.
+struct RenderOperations {
+  void (*window_event)(VYR_Renderer *renderer, const VYR_WindowEvent *event);                    // may be null
+  bool (*get_output_size)(VYR_Renderer *renderer, int *w, int *h);                               // may be null
+  bool (*supports_blend_mode)(VYR_Renderer *renderer, VYR_BlendMode mode);                       // may be null
+  bool (*create_texture)(VYR_Renderer *renderer, RenderTexture *texture, VYR_PropertiesID properties);
+  bool (*queue_set_viewport)(VYR_Renderer *renderer, VYR_RenderCommand *command);
+  bool (*queue_set_draw_color)(VYR_Renderer *renderer, VYR_RenderCommand *command);
+  bool (*queue_draw_points)(VYR_Renderer *renderer, VYR_RenderCommand *command, const VYR_FPoint *points, int count);
+  bool (*queue_draw_lines)(VYR_Renderer *renderer, VYR_RenderCommand *command, const VYR_FPoint *points, int count);
+  bool (*queue_fill_rects)(VYR_Renderer *renderer, VYR_RenderCommand *command, const VYR_FRect *rects,
+                           int count);                                                           // may be null
+  bool (*queue_copy)(VYR_Renderer *renderer, VYR_RenderCommand *command, RenderTexture *texture,
+                     const VYR_FRect *source, const VYR_FRect *destination);                     // may be null
+  bool (*queue_copy_ex)(VYR_Renderer *renderer, VYR_RenderCommand *command, RenderTexture *texture,
+                        const VYR_FRect *source, const VYR_FRect *destination, double angle, const VYR_FPoint *center,
+                        VYR_FlipMode flip, float scale_x, float scale_y);                        // may be null
+  bool (*queue_geometry)(VYR_Renderer *renderer, VYR_RenderCommand *command, RenderTexture *texture,
+                         const GeometryData &geometry);
+  void (*invalidate_cached_state)(VYR_Renderer *renderer);
+  bool (*run_command_queue)(VYR_Renderer *renderer, VYR_RenderCommand *first, void *vertices, size_t size);
+  bool (*create_palette)(VYR_Renderer *renderer, VYR_TexturePalette *palette);                   // may be null
+  bool (*update_palette)(VYR_Renderer *renderer, VYR_TexturePalette *palette, int count, VYR_Color *colors);
+  void (*destroy_palette)(VYR_Renderer *renderer, VYR_TexturePalette *palette);
+  bool (*change_texture_palette)(VYR_Renderer *renderer, RenderTexture *texture);                // may be null
+  bool (*update_texture)(VYR_Renderer *renderer, RenderTexture *texture, const VYR_Rect *rect, const void *pixels,
+                         int pitch);
+  bool (*update_texture_yuv)(VYR_Renderer *renderer, RenderTexture *texture, const VYR_Rect *rect,
+                             const uint8_t *y, int y_pitch, const uint8_t *u, int u_pitch, const uint8_t *v,
+                             int v_pitch);                                                       // may be null
+  bool (*update_texture_nv)(VYR_Renderer *renderer, RenderTexture *texture, const VYR_Rect *rect, const uint8_t *y,
+                            int y_pitch, const uint8_t *uv, int uv_pitch);                       // may be null
+  bool (*lock_texture)(VYR_Renderer *renderer, RenderTexture *texture, const VYR_Rect *rect, void **pixels, int *pitch);
+  void (*unlock_texture)(VYR_Renderer *renderer, RenderTexture *texture);
+  bool (*set_render_target)(VYR_Renderer *renderer, RenderTexture *texture);  // null: the output
+  VYR_Surface *(*render_read_pixels)(VYR_Renderer *renderer, const VYR_Rect *rect);
+  bool (*render_present)(VYR_Renderer *renderer);
+  void (*destroy_texture)(VYR_Renderer *renderer, RenderTexture *texture);
+  void (*destroy_renderer)(VYR_Renderer *renderer);                                              // may be null
+  bool (*set_vsync)(VYR_Renderer *renderer, int vsync);                                          // may be null
+  void *(*get_platform_layer)(VYR_Renderer *renderer);                                           // may be null
+  void *(*get_platform_encoder)(VYR_Renderer *renderer);                                         // may be null
+  bool (*add_platform_wait_signal)(VYR_Renderer *renderer, uint32_t stage, int64_t wait, int64_t done);  // may be null
+};
+
+struct VYR_Renderer {
+  RenderOperations ops;
+  const char *name;
+  VYR_PixelFormat *texture_formats;  // ends with 0
+  int num_texture_formats;
+  bool software, npot_texture_wrap_unsupported;
+  VYR_Window *window;
+  bool wanted_vsync, simulate_vsync;
+  uint64_t simulate_vsync_interval_ns, last_present_ns;
+  VYR_RenderView *view;
+  VYR_RenderView main_view;
+  VYR_FPoint dpi_scale;
+  int line_method;  // 0 points, 1 lines, 2 geometry
+  VYR_ScaleMode scale_mode;
+  RenderTexture *textures;
+  RenderTexture *target;
+  VYR_Mutex *target_mutex;
+  VYR_HashTable *palettes;  // VYR_Palette to its VYR_TexturePalette
+  VYR_Colorspace output_colorspace;
+  float SDR_white_point, HDR_headroom, desired_color_scale, color_scale;
+  VYR_FColor color;
+  VYR_BlendMode blendMode;
+  VYR_TextureAddressMode texture_address_mode_u, texture_address_mode_v;
+  VYR_GPURenderState *gpu_render_state;
+
+  VYR_RenderCommand *render_commands, *render_commands_tail, *render_commands_pool;
+  // A texture whose last_command_generation equals it is read by a command that waits.
+  uint32_t render_command_generation;
+  VYR_FColor last_queued_color;
+  VYR_Rect last_queued_viewport, last_queued_cliprect;
+  bool last_queued_cliprect_enabled, color_queued, viewport_queued, cliprect_queued;
+  void *vertex_data;  // moves when it grows: commands hold offsets
+  size_t vertex_data_used, vertex_data_allocation;
+
+  bool transparent_window;
+  VYR_Surface *shape_surface;
+  VYR_Texture *shape_texture;
+  VYR_PropertiesID props;
+  VYR_Texture *debug_char_texture_atlas;
+  bool destroyed;  // its window is gone; only VYR_DestroyRenderer is left to do
+  void *internal;  // the driver's
+  VYR_Renderer *next;
+};
+
+// The whole record of a texture. Formats that the driver doesn't have are kept here and drawn through a companion in one
+// that it has.
+struct RenderTexture : VYR_Texture {
+  VYR_Renderer *renderer;
+  VYR_Colorspace colorspace;
+  float SDR_white_point, HDR_headroom;
+  VYR_TextureAccess access;
+  VYR_BlendMode blendMode;
+  VYR_ScaleMode scaleMode;
+  VYR_FColor color;
+  VYR_RenderView view;  // while it is drawn into
+  VYR_Palette *public_palette;
+  VYR_TexturePalette *palette;
+  uint32_t palette_version;
+  VYR_Surface *palette_surface;
+  RenderTexture *native;  // the companion
+  VYR_SW_YUVTexture *yuv;
+  void *pixels;
+  int pitch;
+  VYR_Rect locked_rect;
+  VYR_Surface *locked_surface;
+  uint32_t last_command_generation;
+  VYR_PropertiesID props;
+  void *internal;  // the driver's
+  RenderTexture *prev, *next;
+};
+inline RenderTexture *Inside(VYR_Texture *texture) { return static_cast<RenderTexture *>(texture); }
+
+struct VYR_TexturePalette {
+  int refcount;
+  uint32_t version;
+  uint32_t last_command_generation;
+  void *internal;  // the driver's
+};
+
+// A driver fills in the new renderer; false with an error when it can't serve this window.
+struct VYR_RenderDriver {
+  bool (*create)(VYR_Renderer *renderer, VYR_Window *window, VYR_PropertiesID properties);
+  const char *name;
+};
+extern const VYR_RenderDriver SW_RenderDriver;
+bool SW_CreateRendererForSurface(VYR_Renderer *renderer, VYR_Surface *surface, VYR_PropertiesID properties);
+
+// For drivers.
+void VYR_SetupRendererColorspace(VYR_Renderer *renderer, VYR_PropertiesID properties);
+bool VYR_AddSupportedTextureFormat(VYR_Renderer *renderer, VYR_PixelFormat format);
+// Room in the vertex buffer, valid until the next call; *offset goes into the command. Null without memory.
+void *VYR_AllocateRenderVertices(VYR_Renderer *renderer, size_t size, size_t alignment, size_t *offset);
+
+// The checks at the start of every public function; false with an error.
+bool CheckRenderer(VYR_Renderer *renderer);
+bool CheckTexture(VYR_Texture *texture);
+
+// The queue.
+VYR_RenderCommand *VYR_AllocateRenderCommand(VYR_Renderer *renderer);
+VYR_RenderCommand *VYR_PrepareDrawCommand(VYR_Renderer *renderer, VYR_RenderCommandKind kind, RenderTexture *texture);
+bool VYR_RunRenderCommandQueue(VYR_Renderer *renderer);
+bool VYR_QueueCmdSetViewport(VYR_Renderer *renderer);
+bool VYR_QueueCmdSetClipRect(VYR_Renderer *renderer);
+bool VYR_QueueDrawPoints(VYR_Renderer *renderer, const VYR_FPoint *points, int count);
+bool VYR_QueueFillRects(VYR_Renderer *renderer, const VYR_FRect *rects, int count);
+bool VYR_QueueCopy(VYR_Renderer *renderer, RenderTexture *texture, const VYR_FRect *source, const VYR_FRect *destination);
+bool VYR_QueueGeometry(VYR_Renderer *renderer, RenderTexture *texture, const GeometryData &geometry,
+                       VYR_TextureAddressMode u_mode, VYR_TextureAddressMode v_mode);
+bool VYR_RenderPointsWithRects(VYR_Renderer *renderer, const VYR_FPoint *points, int count);
+bool VYR_RenderLinesWithRects(VYR_Renderer *renderer, const VYR_FPoint *points, int count);
+bool VYR_IsSupportedBlendMode(VYR_Renderer *renderer, VYR_BlendMode mode);
+uint32_t VYR_ExpandBlendMode(VYR_BlendMode mode);
+
+// Views, after something they depend on has changed.
+void VYR_UpdatePixelViewport(VYR_Renderer *renderer, VYR_RenderView *view);
+void VYR_UpdatePixelClipRect(VYR_Renderer *renderer, VYR_RenderView *view);
+void VYR_UpdateMainViewDimensions(VYR_Renderer *renderer);
+void VYR_UpdateLogicalPresentation(VYR_Renderer *renderer);
+
+// Textures.
+bool VYR_UpdateTexturePalette(RenderTexture *texture);
+void VYR_DestroyTextureInternal(RenderTexture *texture, bool is_destroying);
+
+// The end. The second one leaves the record for the application to destroy: its window has gone.
+void VYR_DestroyAllRenderers();
+void VYR_DestroyRendererWithoutFreeing(VYR_Renderer *renderer);
