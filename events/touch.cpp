@@ -112,7 +112,8 @@ void VYR_DelTouch(VYR_TouchID id) {
   if (!VYR_TouchDevicesAvailable()) return;
   bool held_mouse = false;
   WithTouch(id, [&](VYR_Touch *touch) {
-    *FindPlaceLocked(id) = state->devices[--state->count];
+    VYR_Touch **place = FindPlaceLocked(id);
+    *place = state->devices[--state->count];
     Free(touch);
     held_mouse = state->mouse_finger_down && state->mouse_finger_touch_id == id;
     if (held_mouse) state->mouse_finger_down = false;

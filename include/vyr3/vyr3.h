@@ -1,6 +1,7 @@
 /* The whole main library. */
 #ifndef VYR_VYR3_H
 #define VYR_VYR3_H
+#include <vyr3/app.h>
 #include <vyr3/assert.h>
 #include <vyr3/asyncio.h>
 #include <vyr3/atomic.h>

@@ -1,0 +1,284 @@
+// The software driver: textures are surfaces, and drawing is done by the processor. One thread a renderer.
+#include <vyr3/hints.h>
+
+#include <algorithm>
+
+#include "base/numbers.h"
+#include "base/owner.h"
+#include "driver_p.h"
+#include "pixels/format_p.h"
+
+static SoftwareData *DataOf(VYR_Renderer *renderer) { return static_cast<SoftwareData *>(renderer->internal); }
+
+// Far outside any surface, and small enough to calculate with.
+static int ToCoordinate(float value) { return std::clamp(SaturateToInt<int>(value), -(1 << 28), 1 << 28); }
+
+static uint8_t ToByte(float value) {
+  return uint8_t((value > 0 ? std::min(value, 1.0f) : 0.0f) * 255 + 0.5f);
+}
+VYR_Color ToByteColor(const VYR_FColor &color, float scale) {
+  return {ToByte(color.r * scale), ToByte(color.g * scale), ToByte(color.b * scale), ToByte(color.a)};
+}
+
+VYR_Surface *SW_GetDrawSurface(VYR_Renderer *renderer) {
+  SoftwareData *data = DataOf(renderer);
+  if (renderer->window) {
+    VYR_Surface *now = VYR_GetWindowSurface(renderer->window);  // another one after a change of size
+    if (data->current == data->output) data->current = now;
+    data->output = now;
+  }
+  return data->current;
+}
+
+static void WindowEvent(VYR_Renderer *renderer, const VYR_WindowEvent *event) {
+  SoftwareData *data = DataOf(renderer);
+  if (event->type != VYR_EVENT_WINDOW_PIXEL_SIZE_CHANGED) return;
+  if (data->current == data->output) data->current = nullptr;
+  data->output = nullptr;
+}
+
+static bool GetOutputSize(VYR_Renderer *renderer, int *w, int *h) {
+  const VYR_Surface *output = DataOf(renderer)->output;
+  if (output) {
+    *w = output->w;
+    *h = output->h;
+    return true;
+  }
+  if (renderer->window) return VYR_GetWindowSizeInPixels(renderer->window, w, h);
+  return VYR_SetError("Software renderer doesn't have an output surface");
+}
+
+static bool CreateTexture(VYR_Renderer *, RenderTexture *texture, VYR_PropertiesID) {
+  VYR_Surface *surface = VYR_CreateSurface(texture->w, texture->h, texture->format);
+  texture->internal = surface;
+  if (!surface) return VYR_SetError("Can't create surface");
+  if (IsIndexed(texture->format) && !VYR_CreateSurfacePalette(surface)) return VYR_SetError("Can't create palette");
+  return VYR_SetSurfaceBlendMode(surface, texture->blendMode);
+}
+
+static void DestroyTexture(VYR_Renderer *, RenderTexture *texture) { VYR_DestroySurface(SurfaceOf(texture)); }
+
+static bool UpdateTexture(VYR_Renderer *, RenderTexture *texture, const VYR_Rect *rect, const void *pixels, int pitch) {
+  VYR_Surface *surface = SurfaceOf(texture);
+  size_t bytes = BytesOf(surface->format);
+  auto *from = static_cast<const uint8_t *>(pixels);
+  uint8_t *to = static_cast<uint8_t *>(surface->pixels) + ptrdiff_t(rect->y) * surface->pitch + rect->x * bytes;
+  for (int y = 0; y < rect->h; ++y, from += pitch, to += surface->pitch) memcpy(to, from, rect->w * bytes);
+  return true;
+}
+
+static bool LockTexture(VYR_Renderer *, RenderTexture *texture, const VYR_Rect *rect, void **pixels, int *pitch) {
+  VYR_Surface *surface = SurfaceOf(texture);
+  *pixels = static_cast<uint8_t *>(surface->pixels) + ptrdiff_t(rect->y) * surface->pitch + rect->x * BytesOf(surface->format);
+  *pitch = surface->pitch;
+  return true;
+}
+static void UnlockTexture(VYR_Renderer *, RenderTexture *) {}
+
+static bool SetRenderTarget(VYR_Renderer *renderer, RenderTexture *texture) {
+  DataOf(renderer)->current = texture ? SurfaceOf(texture) : DataOf(renderer)->output;
+  return true;
+}
+
+static VYR_Surface *ReadPixels(VYR_Renderer *renderer, const VYR_Rect *rect) {
+  VYR_Surface *surface = SW_GetDrawSurface(renderer);
+  if (!surface) return nullptr;
+  if (rect->x < 0 || rect->y < 0 || rect->w > surface->w - rect->x || rect->h > surface->h - rect->y) {
+    return VYR_SetError("Tried to read outside of surface bounds"), nullptr;
+  }
+  auto *pixels = static_cast<uint8_t *>(surface->pixels) + ptrdiff_t(rect->y) * surface->pitch + rect->x * BytesOf(surface->format);
+  return VYR_DuplicatePixels(rect->w, rect->h, surface->format, VYR_COLORSPACE_SRGB, pixels, surface->pitch);
+}
+
+static bool Present(VYR_Renderer *renderer) { return renderer->window && VYR_UpdateWindowSurface(renderer->window); }
+
+static void DestroyRenderer(VYR_Renderer *renderer) {
+  if (renderer->window) VYR_DestroyWindowSurface(renderer->window);
+  VYR_FreeMemory(renderer->internal);
+}
+
+static bool QueueNothing(VYR_Renderer *, VYR_RenderCommand *) { return true; }
+static void InvalidateNothing(VYR_Renderer *) {}
+
+template <class T>
+static T *AddVertices(VYR_Renderer *renderer, VYR_RenderCommand *command, int count) {
+  size_t size;
+  if (count < 0 || !CheckedMultiply(size_t(count), sizeof(T), &size)) return VYR_SetOutOfMemoryError(), nullptr;
+  command->data.draw.count = size_t(count);
+  return static_cast<T *>(VYR_AllocateRenderVertices(renderer, size, alignof(T), &command->data.draw.first));
+}
+
+static bool QueuePoints(VYR_Renderer *renderer, VYR_RenderCommand *command, const VYR_FPoint *points, int count) {
+  auto *stored = AddVertices<VYR_Point>(renderer, command, count);
+  for (int i = 0; stored && i < count; ++i) stored[i] = {ToCoordinate(points[i].x), ToCoordinate(points[i].y)};
+  return stored;
+}
+
+static VYR_Rect ToRect(const VYR_FRect &rect) {
+  VYR_Rect whole = {ToCoordinate(rect.x), ToCoordinate(rect.y), ToCoordinate(rect.w), ToCoordinate(rect.h)};
+  if (whole.w < 0) whole.x += whole.w, whole.w = -whole.w;
+  if (whole.h < 0) whole.y += whole.h, whole.h = -whole.h;
+  return whole;
+}
+
+static bool QueueFillRects(VYR_Renderer *renderer, VYR_RenderCommand *command, const VYR_FRect *rects, int count) {
+  auto *stored = AddVertices<VYR_Rect>(renderer, command, count);
+  for (int i = 0; stored && i < count; ++i) stored[i] = ToRect(rects[i]);
+  return stored;
+}
+
+static bool QueueCopy(VYR_Renderer *renderer, VYR_RenderCommand *command, RenderTexture *, const VYR_FRect *source,
+                      const VYR_FRect *destination) {
+  auto *stored = AddVertices<CopyData>(renderer, command, 1);
+  if (stored) *stored = {ToRect(*source), ToRect(*destination)};
+  return stored;
+}
+
+static bool QueueRotatedCopy(VYR_Renderer *renderer, VYR_RenderCommand *command, RenderTexture *, const VYR_FRect *source,
+                             const VYR_FRect *destination, double angle, const VYR_FPoint *center, VYR_FlipMode flip,
+                             float scale_x, float scale_y) {
+  auto *stored = AddVertices<RotatedCopyData>(renderer, command, 1);
+  if (stored) *stored = {ToRect(*source), ToRect(*destination), angle, *center, flip, scale_x, scale_y};
+  return stored;
+}
+
+static int IndexAt(const GeometryData &geometry, int i) {
+  auto *indices = static_cast<const uint8_t *>(geometry.indices);
+  if (!indices) return i;
+  if (geometry.size_indices == 4) return int(LoadWord<uint32_t>(indices + 4 * size_t(i)));
+  if (geometry.size_indices == 2) return LoadWord<uint16_t>(indices + 2 * size_t(i));
+  return geometry.size_indices == 1 ? indices[i] : i;
+}
+
+template <class T>
+static const T *ItemAt(const T *first, int stride, int i) {
+  return reinterpret_cast<const T *>(reinterpret_cast<const char *>(first) + ptrdiff_t(i) * stride);
+}
+
+static bool QueueGeometry(VYR_Renderer *renderer, VYR_RenderCommand *command, RenderTexture *texture,
+                          const GeometryData &geometry) {
+  int count = geometry.indices ? geometry.num_indices : geometry.num_vertices;
+  auto *stored = AddVertices<TriangleVertex>(renderer, command, count);
+  float scale = command->data.draw.color_scale;
+  for (int i = 0; stored && i < count; ++i) {
+    int j = IndexAt(geometry, i);
+    const float *xy = ItemAt(geometry.xy, geometry.xy_stride, j);
+    TriangleVertex &vertex = stored[i];
+    vertex.position = {2 * ToCoordinate(xy[0] * geometry.scale_x), 2 * ToCoordinate(xy[1] * geometry.scale_y)};
+    vertex.color = ToByteColor(*ItemAt(geometry.color, geometry.color_stride, j), scale);
+    vertex.texel = {};
+    if (!texture) continue;
+    const float *uv = ItemAt(geometry.uv, geometry.uv_stride, j);
+    vertex.texel = {ToCoordinate(uv[0] * float(texture->w)), ToCoordinate(uv[1] * float(texture->h))};
+  }
+  return stored;
+}
+
+static bool CreatePalette(VYR_Renderer *, VYR_TexturePalette *palette) {
+  palette->internal = VYR_CreatePalette(256);
+  return palette->internal;
+}
+static bool UpdatePalette(VYR_Renderer *, VYR_TexturePalette *palette, int count, VYR_Color *colors) {
+  return VYR_SetPaletteColors(static_cast<VYR_Palette *>(palette->internal), colors, 0, count);
+}
+static void DestroyPalette(VYR_Renderer *, VYR_TexturePalette *palette) {
+  VYR_DestroyPalette(static_cast<VYR_Palette *>(palette->internal));
+}
+static bool ChangeTexturePalette(VYR_Renderer *, RenderTexture *texture) {
+  return VYR_SetSurfacePalette(SurfaceOf(texture),
+                               texture->palette ? static_cast<VYR_Palette *>(texture->palette->internal) : nullptr);
+}
+
+static constexpr RenderOperations kSoftwareOperations = {
+    .window_event = WindowEvent,
+    .get_output_size = GetOutputSize,
+    .create_texture = CreateTexture,
+    .queue_set_viewport = QueueNothing,
+    .queue_set_draw_color = QueueNothing,
+    .queue_draw_points = QueuePoints,
+    .queue_draw_lines = QueuePoints,
+    .queue_fill_rects = QueueFillRects,
+    .queue_copy = QueueCopy,
+    .queue_copy_ex = QueueRotatedCopy,
+    .queue_geometry = QueueGeometry,
+    .invalidate_cached_state = InvalidateNothing,
+    .run_command_queue = SW_RunCommandQueue,
+    .create_palette = CreatePalette,
+    .update_palette = UpdatePalette,
+    .destroy_palette = DestroyPalette,
+    .change_texture_palette = ChangeTexturePalette,
+    .update_texture = UpdateTexture,
+    .lock_texture = LockTexture,
+    .unlock_texture = UnlockTexture,
+    .set_render_target = SetRenderTarget,
+    .render_read_pixels = ReadPixels,
+    .render_present = Present,
+    .destroy_texture = DestroyTexture,
+    .destroy_renderer = DestroyRenderer,
+};
+
+// Formats with and without alpha, side by side.
+static constexpr VYR_PixelFormat kPairs[][2] = {{VYR_PIXELFORMAT_XRGB4444, VYR_PIXELFORMAT_ARGB4444},
+                                                {VYR_PIXELFORMAT_XBGR4444, VYR_PIXELFORMAT_ABGR4444},
+                                                {VYR_PIXELFORMAT_XRGB1555, VYR_PIXELFORMAT_ARGB1555},
+                                                {VYR_PIXELFORMAT_XBGR1555, VYR_PIXELFORMAT_ABGR1555},
+                                                {VYR_PIXELFORMAT_XRGB8888, VYR_PIXELFORMAT_ARGB8888},
+                                                {VYR_PIXELFORMAT_XBGR8888, VYR_PIXELFORMAT_ABGR8888},
+                                                {VYR_PIXELFORMAT_RGBX8888, VYR_PIXELFORMAT_RGBA8888},
+                                                {VYR_PIXELFORMAT_BGRX8888, VYR_PIXELFORMAT_BGRA8888}};
+
+// The target's own format first: textures in it are the fastest. Then those of the same order with 8 bits a channel.
+static bool AddTextureFormats(VYR_Renderer *renderer, VYR_PixelFormat format) {
+  bool added = VYR_AddSupportedTextureFormat(renderer, format);
+  for (auto &pair : kPairs) {
+    for (int i = 0; i < 2; ++i) {
+      if (pair[i] == format) added = added && VYR_AddSupportedTextureFormat(renderer, pair[1 - i]);
+    }
+  }
+  int type = TypeOf(format);
+  bool packed = type == kPacked8 || type == kPacked16 || type == kPacked32;
+  if (!packed || LayoutOf(format) != 6) {
+    constexpr int kFamilies[] = {4, 4, 6, 4, 6, 5, 7, 5, 7};  // by order: the pair in kPairs
+    int order = packed && OrderOf(format) <= 8 ? OrderOf(format) : 0;
+    for (VYR_PixelFormat wide : kPairs[kFamilies[order]]) added = added && VYR_AddSupportedTextureFormat(renderer, wide);
+  }
+  return added && VYR_AddSupportedTextureFormat(renderer, VYR_PIXELFORMAT_INDEX8);
+}
+
+bool SW_CreateRendererForSurface(VYR_Renderer *renderer, VYR_Surface *surface, VYR_PropertiesID properties) {
+  if (!VYR_SurfaceValid(surface)) return VYR_InvalidSurfaceError();
+  if (!IsPacked(surface->format) || BitsOf(surface->format) < 8 || BytesOf(surface->format) > 4) {
+    return VYR_SetError("Unsupported surface format");
+  }
+  VYR_SetupRendererColorspace(renderer, properties);
+  if (renderer->output_colorspace != VYR_COLORSPACE_SRGB) return VYR_SetError("Unsupported output colorspace");
+  auto *data = AllocateRecord<SoftwareData>();
+  if (!data) return false;
+  data->current = data->output = surface;
+  renderer->internal = data;
+  renderer->software = true;
+  renderer->name = SW_RenderDriver.name;
+  renderer->ops = kSoftwareOperations;
+  return AddTextureFormats(renderer, surface->format);
+}
+
+// The window's own picture must not wait for the display as well: that is the renderer's to decide.
+static VYR_Surface *FetchWindowSurface(VYR_Window *window, VYR_PropertiesID properties) {
+  const char *vsync = VYR_GetHint("VYR_RENDER_VSYNC");
+  if (vsync && *vsync) return VYR_GetWindowSurface(window);
+  bool wanted = VYR_GetBooleanProperty(properties, "VYR.renderer.create.present_vsync", false);
+  VYR_SetHint("VYR_RENDER_VSYNC", wanted ? "1" : "0");
+  VYR_Surface *surface = VYR_GetWindowSurface(window);
+  VYR_SetHint("VYR_RENDER_VSYNC", "");
+  return surface;
+}
+
+static bool SW_CreateRenderer(VYR_Renderer *renderer, VYR_Window *window, VYR_PropertiesID properties) {
+  VYR_Surface *surface = FetchWindowSurface(window, properties);
+  if (!surface) return false;
+  if (SW_CreateRendererForSurface(renderer, surface, properties)) return true;
+  VYR_DestroyWindowSurface(window);
+  return false;
+}
+
+const VYR_RenderDriver SW_RenderDriver = {SW_CreateRenderer, "software"};

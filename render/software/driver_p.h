@@ -1,0 +1,30 @@
+// The software driver's data: what its queue functions leave in the vertex buffer for the commands. One thread a renderer.
+#pragma once
+#include "render/render_p.h"
+#include "triangle.h"
+
+struct SoftwareData {
+  VYR_Surface *current;  // drawn into: the output, or the target texture's surface
+  VYR_Surface *output;   // the window's surface, or the one that the renderer was made for
+};
+
+struct CopyData {
+  VYR_Rect source, destination;
+};
+
+struct RotatedCopyData {
+  VYR_Rect source, destination;
+  double angle;
+  VYR_FPoint center;
+  VYR_FlipMode flip;
+  float scale_x, scale_y;
+};
+
+inline VYR_Surface *SurfaceOf(const RenderTexture *texture) { return static_cast<VYR_Surface *>(texture->internal); }
+
+// What to draw into now; fetches the window's surface anew after a change. Null with an error.
+VYR_Surface *SW_GetDrawSurface(VYR_Renderer *renderer);
+bool SW_RunCommandQueue(VYR_Renderer *renderer, VYR_RenderCommand *first, void *vertices, size_t size);
+
+// Float channels as bytes. Red, green and blue times scale.
+VYR_Color ToByteColor(const VYR_FColor &color, float scale);
