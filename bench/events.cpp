@@ -60,26 +60,28 @@ static void CompareQueues() {
     Use(copy.type);
   };
   VYR_Event taken;
-  Compare("push and poll an event",
-          [&] {
-            push();
-            while (!VYR_PollEvent(&taken)) {  // now and then a poll ends what the last pump brought
-            }
-          },
-          "GAsyncQueue", [&] { push_peer(), pop_peer(); });
+  Compare(
+      "push and poll an event",
+      [&] {
+        push();
+        while (!VYR_PollEvent(&taken)) {  // now and then a poll ends what the last pump brought
+        }
+      },
+      "GAsyncQueue", [&] { push_peer(), pop_peer(); });
 
   constexpr int kMany = 1000;
-  Compare("push and poll 1000 events",
-          [&] {
-            for (int i = 0; i < kMany; ++i) push();
-            while (VYR_PollEvent(&taken)) {
-            }
-          },
-          "GAsyncQueue",
-          [&] {
-            for (int i = 0; i < kMany; ++i) push_peer();
-            for (int i = 0; i < kMany; ++i) pop_peer();
-          });
+  Compare(
+      "push and poll 1000 events",
+      [&] {
+        for (int i = 0; i < kMany; ++i) push();
+        while (VYR_PollEvent(&taken)) {
+        }
+      },
+      "GAsyncQueue",
+      [&] {
+        for (int i = 0; i < kMany; ++i) push_peer();
+        for (int i = 0; i < kMany; ++i) pop_peer();
+      });
   g_async_queue_unref(queue);
 }
 
@@ -97,8 +99,9 @@ static void CompareWakeUps() {
   uv_async_init(&loop, &async, [](uv_async_t *) {});
   Partner peer([&] { uv_async_send(&async); });
 
-  Compare("wake a loop that sleeps", [&] { ours.Ask(), VYR_WaitEvent(&event); }, "uv_async_send",
-          [&] { peer.Ask(), uv_run(&loop, UV_RUN_ONCE); });
+  Compare(
+      "wake a loop that sleeps", [&] { ours.Ask(), VYR_WaitEvent(&event); }, "uv_async_send",
+      [&] { peer.Ask(), uv_run(&loop, UV_RUN_ONCE); });
   uv_close(reinterpret_cast<uv_handle_t *>(&async), nullptr);
   uv_run(&loop, UV_RUN_DEFAULT);
   uv_loop_close(&loop);

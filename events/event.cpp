@@ -11,49 +11,21 @@
 #include "video/video_p.h"
 
 // What an event carries.
+// clang-format off
 enum Payload : uint8_t {
-  kNoPayload,
-  kPlain,
-  kQuit,
-  kDisplay,
-  kWindow,
-  kKey,
-  kTextEditing,
-  kTextInput,
-  kCandidates,
-  kDevice,
-  kMouseMotion,
-  kMouseButton,
-  kMouseWheel,
-  kAxis,
-  kBall,
-  kHat,
-  kButton,
-  kJoystick,
-  kBattery,
-  kTouchpad,
-  kGamepadSensor,
-  kFinger,
-  kPinch,
-  kDrop,
-  kAudioDevice,
-  kSensor,
-  kPenProximity,
-  kPenTouch,
-  kPenMotion,
-  kPenButton,
-  kPenAxis,
-  kRender,
-  kUser,
+  kNoPayload, kPlain, kQuit, kDisplay, kWindow, kKey, kTextEditing, kTextInput, kCandidates, kDevice, kMouseMotion,
+  kMouseButton, kMouseWheel, kAxis, kBall, kHat, kButton, kJoystick, kBattery, kTouchpad, kGamepadSensor, kFinger,
+  kPinch, kDrop, kAudioDevice, kSensor, kPenProximity, kPenTouch, kPenMotion, kPenButton, kPenAxis, kRender, kUser,
 };
+// clang-format on
 
 struct EventKind {
   uint32_t type;
   Payload payload;
   const char *name;
 };
+// By type.
 constexpr EventKind kKinds[] = {
-    // by type
     {VYR_EVENT_QUIT, kQuit, "VYR_EVENT_QUIT"},
     {VYR_EVENT_TERMINATING, kPlain, "VYR_EVENT_TERMINATING"},
     {VYR_EVENT_LOW_MEMORY, kPlain, "VYR_EVENT_LOW_MEMORY"},

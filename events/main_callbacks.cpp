@@ -20,9 +20,8 @@ struct AppState {
   VYR_AppEventFunction event = nullptr;
   VYR_AppQuitFunction quit = nullptr;
   void *appstate = nullptr;
-  std::atomic<VYR_AppResult> result =
-      VYR_APP_CONTINUE;  // once it is another one, it stays
-  uint64_t interval = 0; // nanoseconds; 0: as fast as possible
+  std::atomic<VYR_AppResult> result = VYR_APP_CONTINUE;  // once it is another one, it stays
+  uint64_t interval = 0;                                 // nanoseconds; 0: as fast as possible
   bool waits_for_events = false;
 
   // For a program that was started without arguments: it has a name, which it
@@ -40,40 +39,33 @@ static void Answer(VYR_AppResult result) {
 }
 
 static bool IsOfAppLife(uint32_t type) {
-  return type >= VYR_EVENT_TERMINATING &&
-         type <= VYR_EVENT_DID_ENTER_FOREGROUND;
+  return type >= VYR_EVENT_TERMINATING && type <= VYR_EVENT_DID_ENTER_FOREGROUND;
 }
 
 static void VYR_DispatchMainCallbackEvent(VYR_Event *event) {
-  if (Continues())
-    Answer(app->event(app->appstate, event));
+  if (Continues()) Answer(app->event(app->appstate, event));
 }
 
 // One at a time: the program may pump meanwhile, which ends the texts of those
 // that were taken.
 static void VYR_DispatchMainCallbackEvents() {
   VYR_Event event;
-  while (VYR_PeepEvents(&event, 1, VYR_GET_EVENTS, VYR_EVENT_FIRST,
-                        VYR_EVENT_LAST) == 1) {
-    if (!IsOfAppLife(event.type))
-      VYR_DispatchMainCallbackEvent(&event);
+  while (VYR_PeepEvents(&event, 1, VYR_GET_EVENTS, VYR_EVENT_FIRST, VYR_EVENT_LAST) == 1) {
+    if (!IsOfAppLife(event.type)) VYR_DispatchMainCallbackEvent(&event);
   }
 }
 
 // These can't wait for the next turn: the system may stop the program as soon
 // as they are told.
 static bool VYR_MainCallbackEventWatcher(void *, VYR_Event *event) {
-  if (!IsOfAppLife(event->type))
-    return true;
+  if (!IsOfAppLife(event->type)) return true;
   VYR_DispatchMainCallbackEvents();
   VYR_DispatchMainCallbackEvent(event);
-  if (event->type == VYR_EVENT_TERMINATING)
-    Answer(VYR_APP_SUCCESS);
+  if (event->type == VYR_EVENT_TERMINATING) Answer(VYR_APP_SUCCESS);
   return true;
 }
 
-static void VYR_MainCallbackRateChanged(void *, const char *, const char *,
-                                        const char *value) {
+static void VYR_MainCallbackRateChanged(void *, const char *, const char *, const char *value) {
   app->waits_for_events = value && !VYR_CompareStrings(value, "waitevent");
   double rate = value && !app->waits_for_events ? VYR_StringToDouble(value) : 0;
   app->interval = rate > 0 ? SaturateToInt<uint64_t>(1e9 / rate) : 0;
@@ -81,23 +73,18 @@ static void VYR_MainCallbackRateChanged(void *, const char *, const char *,
 
 bool VYR_HasMainCallbacks() { return app->iterate; }
 
-static VYR_AppResult VYR_InitMainCallbacks(int argc, char *argv[],
-                                           VYR_AppInitFunction init) {
+static VYR_AppResult VYR_InitMainCallbacks(int argc, char *argv[], VYR_AppInitFunction init) {
   app->result = VYR_APP_CONTINUE;
   Answer(init(&app->appstate, argc, argv));
-  if (Continues() &&
-      !(VYR_InitSubSystem(VYR_INIT_EVENTS) &&
-        VYR_AddEventWatch(VYR_MainCallbackEventWatcher, nullptr)))
+  if (Continues() && !(VYR_InitSubSystem(VYR_INIT_EVENTS) && VYR_AddEventWatch(VYR_MainCallbackEventWatcher, nullptr)))
     Answer(VYR_APP_FAILURE);
   return app->result;
 }
 
 VYR_AppResult VYR_IterateMainCallbacks(bool pump) {
-  if (pump)
-    VYR_PumpEvents();
+  if (pump) VYR_PumpEvents();
   VYR_DispatchMainCallbackEvents();
-  if (Continues())
-    Answer(app->iterate(app->appstate));
+  if (Continues()) Answer(app->iterate(app->appstate));
   return app->result;
 }
 
@@ -112,10 +99,8 @@ static void VYR_QuitMainCallbacks(VYR_AppResult result) {
 // were missed are not caught up.
 static uint64_t Pace(uint64_t next) {
   uint64_t now = VYR_GetTicksNS();
-  if (!app->interval)
-    return 0;
-  if (next <= now)
-    return now + app->interval;
+  if (!app->interval) return 0;
+  if (next <= now) return now + app->interval;
   VYR_DelayPrecise(next - now);
   return next + app->interval;
 }
@@ -124,23 +109,19 @@ static void RunMainLoop() {
   uint64_t next = app->interval ? VYR_GetTicksNS() + app->interval : 0;
   for (;;) {
     bool waited = app->waits_for_events && VYR_WaitEvent(nullptr);
-    if (VYR_IterateMainCallbacks(!waited) != VYR_APP_CONTINUE)
-      return;
+    if (VYR_IterateMainCallbacks(!waited) != VYR_APP_CONTINUE) return;
     next = Pace(next);
   }
 }
 
 static char **UseArguments(int *argc, char **argv) {
-  if (argv && *argc >= 1)
-    return argv;
+  if (argv && *argc >= 1) return argv;
   *argc = 1;
   return app->arguments;
 }
 
-int VYR_EnterAppMainCallbacks(int argc, char *argv[], VYR_AppInitFunction init,
-                              VYR_AppIterateFunction iterate,
-                              VYR_AppEventFunction event,
-                              VYR_AppQuitFunction quit) {
+int VYR_EnterAppMainCallbacks(int argc, char *argv[], VYR_AppInitFunction init, VYR_AppIterateFunction iterate,
+                              VYR_AppEventFunction event, VYR_AppQuitFunction quit) {
   app->iterate = iterate;
   app->event = event;
   app->quit = quit;
@@ -155,8 +136,7 @@ int VYR_EnterAppMainCallbacks(int argc, char *argv[], VYR_AppInitFunction init,
   return result == VYR_APP_FAILURE;
 }
 
-int VYR_RunApp(int argc, char *argv[], VYR_MainFunction main_function,
-               void *reserved) {
+int VYR_RunApp(int argc, char *argv[], VYR_MainFunction main_function, void *reserved) {
   argv = UseArguments(&argc, argv);
   VYR_SetMainReady();
   return main_function(argc, argv);

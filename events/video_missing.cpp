@@ -3,7 +3,9 @@
 #include "video/video_p.h"
 
 #define MISSING __attribute__((weak))
-MISSING VYR_VideoDevice *VYR_GetVideoDevice() { return nullptr; }
+extern VYR_VideoDevice *stand_in_device;  // for tests
+VYR_VideoDevice *stand_in_device = nullptr;
+MISSING VYR_VideoDevice *VYR_GetVideoDevice() { return stand_in_device; }
 MISSING void VYR_OnWindowShown(VYR_Window *) {}
 MISSING void VYR_OnWindowHidden(VYR_Window *) {}
 MISSING void VYR_OnWindowMoved(VYR_Window *) {}

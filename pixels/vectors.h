@@ -45,10 +45,11 @@ template <int kRed, int kGreen, int kBlue, int kAlpha>
 INLINE void StorePixels(Words16 r, Words16 g, Words16 b, void *out) {
   auto half = [&](int base) {
     Words16 word = {};
-    if (kRed - base == 0 || kRed - base == 8) word |= r << (kRed - base);
-    if (kGreen - base == 0 || kGreen - base == 8) word |= g << (kGreen - base);
-    if (kBlue - base == 0 || kBlue - base == 8) word |= b << (kBlue - base);
-    if (kAlpha - base == 0 || kAlpha - base == 8) word |= Words16{} + uint16_t(255 << (kAlpha - base));
+    if (kRed - base == 0 || kRed - base == 8) word |= r << uint16_t(kRed - base);
+    if (kGreen - base == 0 || kGreen - base == 8) word |= g << uint16_t(kGreen - base);
+    if (kBlue - base == 0 || kBlue - base == 8) word |= b << uint16_t(kBlue - base);
+    const uint16_t alpha = kAlpha - base == 0 ? 0xFF : kAlpha - base == 8 ? 0xFF00 : 0;
+    word |= Words16{} + alpha;
     return word;
   };
   constexpr bool kBig = std::endian::native == std::endian::big;

@@ -238,10 +238,21 @@ bool VYR_QueueFillRects(VYR_Renderer *renderer, const VYR_FRect *rects, int coun
 bool VYR_QueueCopy(VYR_Renderer *renderer, RenderTexture *texture, const VYR_FRect *source, const VYR_FRect *destination);
 bool VYR_QueueGeometry(VYR_Renderer *renderer, RenderTexture *texture, const GeometryData &geometry,
                        VYR_TextureAddressMode u_mode, VYR_TextureAddressMode v_mode);
+// A texture, or a part of it, on any four corners: upper left, upper right, lower right, lower left.
+bool QueueQuad(VYR_Renderer *renderer, RenderTexture *texture, const VYR_FRect &source, const VYR_FPoint *corners);
+bool QueueQuad(VYR_Renderer *renderer, RenderTexture *texture, const VYR_FPoint *uv, const VYR_FPoint *corners,
+               VYR_TextureAddressMode mode);
 bool VYR_RenderPointsWithRects(VYR_Renderer *renderer, const VYR_FPoint *points, int count);
 bool VYR_RenderLinesWithRects(VYR_Renderer *renderer, const VYR_FPoint *points, int count);
+bool RenderLinesWithGeometry(VYR_Renderer *renderer, const VYR_FPoint *points, int count);
 bool VYR_IsSupportedBlendMode(VYR_Renderer *renderer, VYR_BlendMode mode);
 uint32_t VYR_ExpandBlendMode(VYR_BlendMode mode);
+
+// Before something changes that a waiting command may read: runs the queue if one does.
+void FinishCommandsOf(VYR_Renderer *renderer, uint32_t last_command_generation);
+
+// The whole viewport, in the view's own units.
+VYR_FRect WholeViewport(const VYR_Renderer *renderer);
 
 // Views, after something they depend on has changed.
 void VYR_UpdatePixelViewport(VYR_Renderer *renderer, VYR_RenderView *view);

@@ -271,3 +271,7 @@ int VYR_IsShowingMessageBox();  // how many are shown
 bool VYR_HasActiveTrays();
 void VYR_CancelClipboardData(uint32_t sequence);  // 0: whatever is offered
 bool VYR_SaveClipboardMimeTypes(const char *const *types, size_t count);
+
+// The renderers that draw into a window, for its end.
+bool VYR_AddWindowRenderer(VYR_Window *window, VYR_Renderer *renderer);
+void VYR_RemoveWindowRenderer(VYR_Window *window, VYR_Renderer *renderer);

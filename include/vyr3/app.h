@@ -8,11 +8,7 @@ extern "C" {
 #endif
 
 /* What each function answers. The first that isn't VYR_APP_CONTINUE ends the program. */
-typedef enum VYR_AppResult {
-  VYR_APP_CONTINUE,
-  VYR_APP_SUCCESS,
-  VYR_APP_FAILURE
-} VYR_AppResult;
+typedef enum VYR_AppResult { VYR_APP_CONTINUE, VYR_APP_SUCCESS, VYR_APP_FAILURE } VYR_AppResult;
 
 /* Called once. What it stores in *appstate comes back in the others. */
 typedef VYR_AppResult (*VYR_AppInitFunction)(void **appstate, int argc, char *argv[]);

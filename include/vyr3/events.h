@@ -122,7 +122,8 @@ typedef enum VYR_EventType {
   VYR_EVENT_RENDER_DEVICE_LOST = 0x2002,
   VYR_EVENT_POLL_SENTINEL = 0x7f00,
   VYR_EVENT_USER = 0x8000,
-  VYR_EVENT_LAST = 0xffff
+  VYR_EVENT_LAST = 0xffff,
+  VYR_EVENT_ENUM_RANGE = 0x7fffffff /* no event: lets the type hold any number */
 } VYR_EventType;
 
 /* What all events begin with. */

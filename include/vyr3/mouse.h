@@ -20,7 +20,7 @@ typedef uint32_t VYR_MouseID;
 #define VYR_BUTTON_RIGHT 3
 #define VYR_BUTTON_X1 4
 #define VYR_BUTTON_X2 5
-#define VYR_BUTTON_MASK(button) (1u << ((button) - 1))
+#define VYR_BUTTON_MASK(button) (1u << ((button)-1))
 
 /* Changes how far the mouse moved, in relative mode. */
 typedef void (*VYR_MouseTransform)(void *userdata, uint64_t timestamp, VYR_Window *window, VYR_MouseID mouse, float *x,

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <vyr3/vyr3.h>
 
+#include <chrono>
 #include <functional>
 #include <string>
 
@@ -88,10 +89,10 @@ TEST(App, WaitsForEventsOrKeepsARate) {
 
   VYR_SetHint("VYR_MAIN_CALLBACK_RATE", "100");
   Program paced;
-  uint64_t start = VYR_GetTicksNS();
+  auto start = std::chrono::steady_clock::now();
   paced.iterate = [&] { return paced.iterations < 6 ? VYR_APP_CONTINUE : VYR_APP_SUCCESS; };
   paced.Run();
-  EXPECT_GE(VYR_GetTicksNS() - start, 50'000'000u);
+  EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(50));
   VYR_ResetHints();
 }
 

@@ -13,30 +13,35 @@
 #include "events/mouse_p.h"
 #include "events/pen_p.h"
 #include "events/touch_p.h"
+#include "events/window_ref_p.h"
 #include "video/video_p.h"
 
-inline VYR_VideoDevice fake_device;
-inline bool has_device = false;
+extern VYR_VideoDevice *stand_in_device;  // until the video core stands
 
 class Screen : public testing::Test {
  protected:
   void SetUp() override {
-    ASSERT_TRUE(VYR_Init(VYR_INIT_EVENTS));
-    fake_device = {};
-    has_device = true;
-    VYR_InitKeyboard();
+    VYR_SetHint("VYR_VIDEO_DRIVER", "dummy");
+    if (!VYR_Init(VYR_INIT_VIDEO)) {
+      ASSERT_TRUE(VYR_Init(VYR_INIT_EVENTS));
+      stand_in_device = new VYR_VideoDevice();
+      VYR_InitKeyboard();
+      VYR_InitMouse();
+      VYR_InitTouch();
+      VYR_InitPen();
+    }
     VYR_SetModState(0);
-    VYR_InitMouse();
-    VYR_InitTouch();
-    VYR_InitPen();
+    Take();
   }
   void TearDown() override {
-    VYR_QuitTouch();
-    VYR_QuitMouse();
-    VYR_QuitKeyboard();
-    while (fake_device.windows) Destroy(fake_device.windows);
-    VYR_QuitPen();
-    has_device = false;
+    if (stand_in_device) {
+      VYR_QuitTouch();
+      VYR_QuitMouse();
+      VYR_QuitKeyboard();
+      while (stand_in_device->windows) Destroy(stand_in_device->windows);
+      VYR_QuitPen();
+      delete std::exchange(stand_in_device, nullptr);
+    }
     VYR_ResetHints();
     VYR_Quit();
   }
@@ -46,22 +51,28 @@ class Screen : public testing::Test {
 
   // A visible window; the events of its creation are gone.
   static VYR_Window *Open(int w = 640, int h = 480) {
+    if (!stand_in_device) {
+      VYR_Window *window = VYR_CreateWindow("", w, h, 0);
+      Take(VYR_EVENT_WINDOW_SHOWN, VYR_EVENT_WINDOW_HDR_STATE_CHANGED);
+      return window;
+    }
     auto *window = new VYR_Window();
     window->id = VYR_GetNextObjectID();
     window->w = w;
     window->h = h;
-    window->next = fake_device.windows;
-    fake_device.windows = window;
+    window->next = stand_in_device->windows;
+    stand_in_device->windows = window;
     VYR_SetObjectValid(window, VYR_OBJECT_WINDOW, true);
     return window;
   }
   static void Destroy(VYR_Window *window) {
+    if (!stand_in_device) return VYR_DestroyWindow(window);
     window->is_destroying = true;
     VYR_SendWindowEvent(window, VYR_EVENT_WINDOW_DESTROYED, 0, 0);
     if (VYR_GetKeyboardFocus() == window) VYR_SetKeyboardFocus(nullptr);
     if (window->flags & VYR_WINDOW_MOUSE_CAPTURE) VYR_UpdateMouseCapture(true);
     if (VYR_GetMouseFocus() == window) VYR_SetMouseFocus(nullptr);
-    VYR_Window **link = &fake_device.windows;
+    VYR_Window **link = &stand_in_device->windows;
     while (*link != window) link = &(*link)->next;
     *link = window->next;
     VYR_SetObjectValid(window, VYR_OBJECT_WINDOW, false);

@@ -1,13 +1,6 @@
 // What drivers report of windows, displays and drops, and what becomes of it.
 #include "screen.h"
 
-VYR_VideoDevice *VYR_GetVideoDevice() { return has_device ? &fake_device : nullptr; }
-VYR_Window *VYR_GetWindowFromID(VYR_WindowID id) {
-  VYR_Window *window = fake_device.windows;
-  while (window && window->id != id) window = window->next;
-  return window;
-}
-
 class WindowEvents : public Screen {};
 
 TEST_F(WindowEvents, RepeatsAreDroppedAndNewerReportsReplaceOlderOnes) {
@@ -79,7 +72,7 @@ TEST_F(WindowEvents, WatchersMayDestroyTheWindow) {
   VYR_AddEventWatch(
       [](void *, VYR_Event *event) {
         if (event->type != VYR_EVENT_WINDOW_DESTROYED)
-          if (VYR_Window *window = VYR_GetWindowFromID(event->window.windowid)) Destroy(window);
+          if (VYR_Window *window = FindWindow(event->window.windowid)) Destroy(window);
         return true;
       },
       nullptr);
@@ -127,6 +120,40 @@ TEST_F(WindowEvents, DisplaysTellOnlyOfNewOrientations) {
   VYR_SendDisplayEvent(&display, VYR_EVENT_DISPLAY_ORIENTATION, 0, 0);
   EXPECT_EQ(Take().size(), 1u);
   EXPECT_EQ(display.current_orientation, VYR_ORIENTATION_PORTRAIT);
+}
+
+// A driver that waits for its own messages, here for a semaphore.
+TEST_F(WindowEvents, ASleepingDriverIsWoken) {
+  static VYR_Semaphore *messages;
+  messages = VYR_CreateSemaphore(0);
+  Device()->wait_event_timeout = [](VYR_VideoDevice *, int64_t timeout) {
+    return int(VYR_WaitSemaphoreTimeout(messages, timeout < 0 ? -1 : int32_t(timeout / 1'000'000)));
+  };
+  Device()->send_wakeup_event = [](VYR_VideoDevice *, VYR_Window *) { VYR_SignalSemaphore(messages); };
+  Open();
+  Take();
+  VYR_Semaphore *received = VYR_CreateSemaphore(1);
+  VYR_Thread *thread = VYR_CreateThread(
+      [](void *semaphore) {
+        for (int i = 0; i < 3000; ++i) {
+          VYR_WaitSemaphore(static_cast<VYR_Semaphore *>(semaphore));
+          for (std::atomic<int> pause = i * 7 % 3000; pause > 0;) --pause;
+          VYR_Event event = {};
+          event.type = VYR_EVENT_USER;
+          VYR_PushEvent(&event);
+        }
+        return 0;
+      },
+      "pusher", received);
+  VYR_Event event;
+  for (int i = 0; i < 3000; ++i) {
+    ASSERT_TRUE(VYR_WaitEvent(&event));
+    VYR_SignalSemaphore(received);
+  }
+  EXPECT_FALSE(VYR_WaitEventTimeout(&event, 20));
+  VYR_WaitThread(thread, nullptr);
+  VYR_DestroySemaphore(received);
+  VYR_DestroySemaphore(messages);
 }
 
 // A watcher that pumped in the middle of a text event once freed the text that was on its way.

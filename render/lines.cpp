@@ -1,0 +1,111 @@
+// Lines for drivers that have none, and for views that are scaled: made of points, rectangles or triangles. A corner where
+// two parts of a line meet is drawn once. One thread a renderer.
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+
+#include "base/list.h"
+#include "base/numbers.h"
+#include "render_p.h"
+
+bool VYR_RenderPointsWithRects(VYR_Renderer *renderer, const VYR_FPoint *points, int count) {
+  const VYR_FPoint &scale = renderer->view->current_scale;
+  List<VYR_FRect> rects;
+  for (int i = 0; i < count; ++i) rects.Push({points[i].x * scale.x, points[i].y * scale.y, scale.x, scale.y});
+  return !rects.Failed() && VYR_QueueFillRects(renderer, rects.Data(), int(rects.Count()));
+}
+
+// A slanted line, pixel by pixel, in units of the view.
+static bool RenderSlantedLine(VYR_Renderer *renderer, int x1, int y1, int x2, int y2, bool draw_last) {
+  const VYR_RenderView &view = *renderer->view;
+  const VYR_FPoint &scale = view.current_scale;
+  auto in_view = [](int pixels, float scale) { return scale > 0 ? SaturateToInt<int>(std::ceil(float(pixels) / scale)) : 0; };
+  VYR_Rect visible = {0, 0, in_view(view.pixel_viewport.w, scale.x), in_view(view.pixel_viewport.h, scale.y)};
+  int end_x = x2, end_y = y2;
+  if (!VYR_GetRectAndLineIntersection(&visible, &x1, &y1, &x2, &y2)) return true;
+  draw_last = draw_last || x2 != end_x || y2 != end_y;
+  int dx = abs(x2 - x1), dy = abs(y2 - y1), step_x = x2 < x1 ? -1 : 1, step_y = y2 < y1 ? -1 : 1;
+  int longer = std::max(dx, dy), shorter = std::min(dx, dy), error = 2 * shorter - longer;
+  List<VYR_FPoint> points;
+  for (int i = longer + draw_last; i; --i) {
+    points.Push({float(x1), float(y1)});
+    bool both = error >= 0;
+    error += both ? 2 * (shorter - longer) : 2 * shorter;
+    if (both || dx >= dy) x1 += step_x;
+    if (both || dx < dy) y1 += step_y;
+  }
+  if (points.Failed()) return false;
+  if (points.Empty()) return true;
+  if (scale.x == 1 && scale.y == 1) return VYR_QueueDrawPoints(renderer, points.Data(), int(points.Count()));
+  return VYR_RenderPointsWithRects(renderer, points.Data(), int(points.Count()));
+}
+
+// An upright or level part as a rectangle. Without its last pixel it may have to begin one later.
+static void StraightPart(float from, float to, float scale, bool draw_last, float *start, float *length) {
+  *start = std::min(from, to) * scale;
+  *length = (std::fabs(to - from) + float(draw_last)) * scale;
+  if (!draw_last && to < from) *start += scale;
+}
+
+bool VYR_RenderLinesWithRects(VYR_Renderer *renderer, const VYR_FPoint *points, int count) {
+  const VYR_FPoint &scale = renderer->view->current_scale;
+  List<VYR_FRect> rects;
+  bool result = true, drew = false;
+  for (int i = 0; i + 1 < count; ++i) {
+    const VYR_FPoint &from = points[i], &to = points[i + 1], &first = points[0];
+    bool same = from.x == to.x && from.y == to.y, last = i + 2 == count;
+    bool draw_last = last && !(drew && to.x == first.x && to.y == first.y);
+    if (same && !last) continue;
+    drew = true;
+    VYR_FRect rect = {from.x * scale.x, from.y * scale.y, scale.x, scale.y};
+    if (from.x == to.x) StraightPart(from.y, to.y, scale.y, draw_last, &rect.y, &rect.h);
+    else if (from.y == to.y) StraightPart(from.x, to.x, scale.x, draw_last, &rect.x, &rect.w);
+    else {
+      auto rounded = [](float value) { return SaturateToInt<int>(std::round(value)); };
+      result &= RenderSlantedLine(renderer, rounded(from.x), rounded(from.y), rounded(to.x), rounded(to.y), draw_last);
+      continue;
+    }
+    if (rect.w > 0 && rect.h > 0) rects.Push(rect);
+  }
+  return !rects.Failed() && VYR_QueueFillRects(renderer, rects.Data(), int(rects.Count())) && result;
+}
+
+// The triangles between the squares of two points, by where the second one lies. The first square has the corners 0 to 3,
+// the second 4 to 7, each clockwise from the upper left.
+struct Bridge {
+  uint8_t count, corners[12];
+};
+static const Bridge &BridgeBetween(const VYR_FPoint &from, const VYR_FPoint &to) {
+  static constexpr Bridge kRight = {6, {1, 4, 7, 1, 7, 2}}, kLeft = {6, {5, 0, 3, 5, 3, 6}};
+  static constexpr Bridge kDown = {6, {2, 5, 4, 2, 4, 3}}, kUp = {6, {6, 1, 0, 6, 0, 7}};
+  static constexpr Bridge kDownRight = {12, {1, 5, 4, 1, 4, 2, 2, 4, 7, 2, 7, 3}};
+  static constexpr Bridge kDownLeft = {12, {4, 0, 5, 5, 0, 3, 5, 3, 6, 6, 3, 2}};
+  static constexpr Bridge kUpRight = {12, {0, 4, 7, 0, 7, 1, 1, 7, 6, 1, 6, 2}};
+  static constexpr Bridge kUpLeft = {12, {6, 5, 1, 6, 1, 0, 7, 6, 0, 7, 0, 3}};
+  bool right = from.x < to.x;
+  if (from.y == to.y) return right ? kRight : kLeft;
+  if (from.x == to.x) return from.y < to.y ? kDown : kUp;
+  if (from.y < to.y) return right ? kDownRight : kDownLeft;
+  return right ? kUpRight : kUpLeft;
+}
+
+bool RenderLinesWithGeometry(VYR_Renderer *renderer, const VYR_FPoint *points, int count) {
+  const VYR_FPoint &scale = renderer->view->current_scale;
+  bool closed = points[0].x == points[count - 1].x && points[0].y == points[count - 1].y;
+  List<VYR_FPoint> corners;
+  List<uint32_t> indices;
+  for (int i = 0; i < count; ++i) {
+    float left = points[i].x * scale.x, top = points[i].y * scale.y, right = left + scale.x, bottom = top + scale.y;
+    VYR_FPoint square[] = {{left, top}, {right, top}, {right, bottom}, {left, bottom}};
+    corners.Append(square, 4);
+    uint32_t first = 4 * uint32_t(i), own[] = {first, first + 1, first + 2, first, first + 2, first + 3};
+    if (i || !closed) indices.Append(own, 6);
+    if (!i) continue;
+    const Bridge &bridge = BridgeBetween(points[i - 1], points[i]);
+    for (int j = 0; j < bridge.count; ++j) indices.Push(first - 4 + bridge.corners[j]);
+  }
+  if (corners.Failed() || indices.Failed()) return false;
+  GeometryData data = {&corners[0].x, sizeof(VYR_FPoint), &renderer->color, 0, nullptr, 0, int(corners.Count()),
+                       indices.Data(), int(indices.Count()), 4, 1, 1};
+  return VYR_QueueGeometry(renderer, nullptr, data, VYR_TEXTURE_ADDRESS_CLAMP, VYR_TEXTURE_ADDRESS_CLAMP);
+}
