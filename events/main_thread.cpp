@@ -25,7 +25,7 @@ struct VYR_MainThreadCallbackEntry {
 struct MainThreadState {
   SignalSemaphore lock;  // guards all that follow
   bool running = false;
-  int count = 0;
+  std::atomic<int> count = 0;  // may be read without the lock
   VYR_MainThreadCallbackEntry *first = nullptr, *last = nullptr;
 };
 static PerOpener<MainThreadState> callbacks;
@@ -51,15 +51,11 @@ static VYR_MainThreadCallbackEntry *TakeFirst() {
   return entry;
 }
 
-static int CountWaiting() {
-  SemaphoreLock lock(&callbacks->lock);
-  return callbacks->count;
-}
-bool AnyMainThreadCallbackWaits() { return CountWaiting(); }
+bool AnyMainThreadCallbackWaits() { return callbacks->count; }
 
 // One at a time, since a callback may pump, or end the library. Those that come meanwhile wait for the next pump.
 void RunMainThreadCallbacks() {
-  for (int left = CountWaiting(); left > 0; --left) {
+  for (int left = callbacks->count; left > 0; --left) {
     VYR_MainThreadCallbackEntry *entry = TakeFirst();
     if (!entry) return;
     entry->callback(entry->userdata);

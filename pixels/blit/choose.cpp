@@ -122,7 +122,8 @@ void VYR_Blit_Copy(VYR_BlitInfo *info) {
   const uint8_t *from = info->src;
   uint8_t *to = info->dst;
   const bool overlap = from < to ? to < from + rows * from_pitch : from < to + rows * to_pitch;
-  if (!overlap && ptrdiff_t(row) == from_pitch && from_pitch == to_pitch) {
+  // Very large pieces would be copied past the caches.
+  if (!overlap && ptrdiff_t(row) == from_pitch && from_pitch == to_pitch && row * size_t(rows) <= 1 << 20) {
     memcpy(to, from, row * size_t(rows));
   } else if (!overlap) {
     for (ptrdiff_t y = 0; y < rows; ++y) memcpy(to + y * to_pitch, from + y * from_pitch, row);

@@ -29,6 +29,11 @@ constexpr int kVector = 16;
 constexpr int kVector = 4;  // one pixel, without vectors
 #endif
 constexpr int kWords = kVector / 4;
+#ifdef __ALTIVEC__
+constexpr int kLong = 2;  // vectors in a row that is worth aligning
+#else
+constexpr int kLong = 16;
+#endif
 constexpr bool kBig = __BYTE_ORDER__ == __ORDER_BIG_ENDIAN__;
 
 using U8 = uint8_t __attribute__((vector_size(kVector)));
@@ -94,18 +99,16 @@ INLINE void Run(const Rows &rows, auto step) {
         step(made, old, from);
         CopySome(to, made, n * kToBytes);
       };
-#ifdef __ALTIVEC__
-      // Aligned stores are much faster.
-      ptrdiff_t head = ptrdiff_t(-reinterpret_cast<uintptr_t>(to) & 15);
-      if (head && head % kToBytes == 0 && count >= kStep) {
-        head /= kToBytes;
-        few(head);
-        to += head * kToBytes, source += head * kSourceBytes, count -= head;
+      // Short rows are done at once. Long ones begin with as many pixels as bring the others to aligned stores.
+      ptrdiff_t some = count;
+      if (count >= kStep) {
+        const ptrdiff_t bytes = ptrdiff_t(-reinterpret_cast<uintptr_t>(to) & (kVector - 1));
+        some = count >= kLong * kStep && bytes % kToBytes == 0 ? bytes / kToBytes : 0;
       }
-#endif
-      if (count < kStep) {
-        if (count > 0) few(count);
-        continue;
+      if (some) {
+        few(some);
+        to += some * kToBytes, source += some * kSourceBytes, count -= some;
+        if (!count) continue;
       }
       const ptrdiff_t last = count - kStep;
       step(made, to + last * kToBytes, source + last * kSourceBytes);
