@@ -5,6 +5,7 @@
 #include <vyr3/assert.h>
 #include <vyr3/asyncio.h>
 #include <vyr3/atomic.h>
+#include <vyr3/audio.h>
 #include <vyr3/blend_mode.h>
 #include <vyr3/character.h>
 #include <vyr3/charset.h>

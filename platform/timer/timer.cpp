@@ -7,15 +7,18 @@
 #include <vector>
 
 #include "platform/exec/inside.h"
+#include "platform/timer/clock.h"
 
 inline namespace morphos {
 
 constexpr uint64_t kSecond = 1000000000;
 
-static uint64_t Now() {
+static std::atomic<uint64_t> skipped = 0;  // by SkipTime
+
+uint64_t Now() {
   timespec now;
   clock_gettime(CLOCK_MONOTONIC, &now);
-  return now.tv_sec * kSecond + now.tv_nsec;
+  return now.tv_sec * kSecond + now.tv_nsec + skipped.load(std::memory_order_relaxed);
 }
 
 uint32_t ReadCPUClock(uint64_t *count) {
@@ -58,10 +61,16 @@ class TimerDevice : public Device {
     FinishIO(request, IOERR_ABORTED);
   }
 
+  void LookAgain() {
+    ++changes_;
+    WakeSleepers(&changes_);
+  }
+
  private:
   // Who waits for nothing else sleeps by itself.
   static void SleepUntil(uint64_t due) {
     LetOthersIn others;
+    due -= skipped;
     timespec until = {time_t(due / kSecond), long(due % kSecond)};
     while (clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &until, nullptr)) {}
   }
@@ -91,6 +100,7 @@ class TimerDevice : public Device {
       int64_t pause = -1;
       {
         ShortLock lock(guard_);
+        seen = changes_;
         uint64_t now = Now();
         if (heap_.size() > 1 && heap_[1]->due <= now) {
           finished = heap_[1];
@@ -98,7 +108,6 @@ class TimerDevice : public Device {
         }
         wakes_at_ = finished ? 0 : heap_.size() > 1 ? heap_[1]->due : ~uint64_t{0};
         if (wakes_at_ != ~uint64_t{0}) pause = wakes_at_ - now;
-        seen = changes_;
       }
       if (finished) FinishIO(finished);
       else SleepOn(&changes_, seen, pause);
@@ -145,4 +154,9 @@ class TimerDevice : public Device {
 }  // namespace
 
 static TimerDevice &timer = *new TimerDevice;  // never destroyed: its thread runs to the end
+
+void SkipTime(uint64_t nanoseconds) {
+  skipped += nanoseconds;
+  timer.LookAgain();
+}
 }  // namespace morphos

@@ -63,15 +63,20 @@ TEST(VideoFrame, ClampsColoursThatRGBDoesNotHave) {
   }
 }
 
+static bool IsPacked(VYR_PixelFormat format) {
+  return format == VYR_PIXELFORMAT_YUY2 || format == VYR_PIXELFORMAT_UYVY || format == VYR_PIXELFORMAT_YVYU;
+}
+
 TEST(VideoFrame, ChangesItsLayoutInPlace) {
   for (VYR_PixelFormat from : kLayouts) {
     for (VYR_PixelFormat to : kLayouts) {
-      if ((from > VYR_PIXELFORMAT_NV12) != (to > VYR_PIXELFORMAT_NV12) || from == to) continue;
+      if (from == to) continue;
       Picture source = Converted(Slope(18, 10).get(), from);
-      size_t size = size_t(source->pitch) * source->h * (from > VYR_PIXELFORMAT_NV12 ? 2 : 3) / 2;
+      size_t size = size_t(source->pitch) * source->h * (IsPacked(from) ? 2 : 3) / 2;
       std::vector<uint8_t> aside(size), in_place(static_cast<uint8_t *>(source->pixels), static_cast<uint8_t *>(source->pixels) + size);
-      bool same_kind = VYR_ConvertPixels(18, 10, from, in_place.data(), source->pitch, to, in_place.data(), source->pitch);
-      if (!same_kind) {
+      bool changed = VYR_ConvertPixels(18, 10, from, in_place.data(), source->pitch, to, in_place.data(), source->pitch);
+      EXPECT_EQ(changed, IsPacked(from) == IsPacked(to));
+      if (!changed) {
         EXPECT_STREQ(VYR_GetError(), "Can't change YUV plane types in-place");
         continue;
       }

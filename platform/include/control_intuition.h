@@ -1,0 +1,69 @@
+// The hand from outside on intuition: the user's keyboard, mouse, monitors and eyes. The libraries never use it.
+//
+// When a function returns, its messages are in the programs' ports. FailCalls (control_exec.h) knows
+// OpenWindowTagList, OpenScreenTagList, LockPubScreen, LockPubScreenList, GetMonitorList, AllocBitMap, NewObjectA, ...
+#pragma once
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include <proto/intuition.h>
+
+inline namespace morphos {
+#pragma GCC visibility push(default)
+
+// Monitors. The first is always there. A monitor is only a display for programs if a public screen is on it.
+bool AddMonitor(const char *name, int width, int height, const char *public_screen);  // null: without a screen
+bool RemoveMonitor(const char *name);                     // false while a program uses a screen on it
+void SetMonitorSize(int monitor, int width, int height);  // of its desktop mode and public screen; 0: the first one
+
+// Keys by their raw codes; qualifier keys count while they are down.
+void PressKey(uint8_t raw_key);
+void ReleaseKey(uint8_t raw_key);
+void TypeText(const char *utf8);
+
+// The mouse. Positions on a screen are its pixels.
+void MoveMouse(Screen *screen, int x, int y);          // null: the front screen of the first monitor
+void MoveMouseInWindow(Window *window, int x, int y);  // from the left top inside the borders
+void MoveMouseBy(int x, int y);
+void PressButton(uint16_t button);  // SELECTDOWN, MENUDOWN, MIDDLEDOWN
+void ReleaseButton(uint16_t button);
+void TurnWheel(int x, int y);  // y > 0: up, away from the user
+
+// Windows, as the user handles them with the mouse.
+Window *FindWindow(const char *title);  // the frontmost with this title, or null
+Window *ActiveWindow();                 // or null
+enum class WindowPart { kClose, kIconify, kNextDisplay, kDepth, kTitleBar, kSizeGadget };
+bool ClickWindow(Window *window, WindowPart part);               // false when it has none
+bool DragWindow(Window *window, WindowPart part, int x, int y);  // kTitleBar moves it, kSizeGadget sizes it
+bool ChooseMenuItem(Window *window, const char *label);          // false when there is none
+
+// Requesters. Each new one asks the handler for the number of the pressed button, as EasyRequestArgs returns it; -1
+// leaves it on the screen. Null leaves all of them there.
+struct ShownRequester {
+  std::string title, text;
+  std::vector<std::string> buttons;
+};
+void OnRequester(int (*handler)(void *data, const ShownRequester &requester), void *data);
+bool AnswerRequester(int button);  // the front one; false when there is none
+
+// How the system grants what programs ask for. Zeros: at once and exactly.
+void DelayWindowChanges(int milliseconds);      // boxes that programs set by SetAttrsA come so much later
+void AdjustWindowSizes(int width, int height);  // inner sizes become the next lower multiple
+
+// What the monitor shows. Pixels are 0xFFRRGGBB.
+struct Picture {
+  int width, height;
+  std::vector<uint32_t> pixels;
+  uint32_t At(int x, int y) const { return pixels[size_t(y) * size_t(width) + size_t(x)]; }
+};
+Picture TakePicture(int monitor = 0);
+bool SavePicture(const char *path, int monitor = 0);  // a BMP file of the host
+
+// The Workbench screen. Programs that asked for it are told first and answer from their own tasks, so don't call this
+// from one of theirs. Closing answers false, and the screen stays, while somebody uses it.
+bool CloseWorkbench();
+bool OpenWorkbench();
+
+#pragma GCC visibility pop
+}  // namespace morphos

@@ -1,0 +1,29 @@
+// What other parts of the platform layer may use of intuition. Any thread. The user's desktop: see host.h.
+#pragma once
+#include <string>
+#include <vector>
+
+#include <proto/intuition.h>
+
+#include "platform/intuition/host.h"
+
+inline namespace morphos {
+
+// Moves the pointer as a program may (input.device); null: the screen where it is.
+void MovePointer(Screen *screen, int x, int y);
+
+// Shows a requester and waits for its answer: 1.. from the left, 0 for the rightmost button. The window may be null.
+int ShowRequester(Window *window, const std::string &title, const std::string &text,
+                  const std::vector<std::string> &buttons);
+// The text of a format with %s, %d, %ld, %lu, %lx, %c, %%, each argument a word.
+std::string FormatText(const char *format, const uintptr_t *arguments);
+std::vector<std::string> SplitButtons(const char *buttons);  // at each |
+
+// Before the Workbench screen closes, the handler is called with false, and returns when every program answered; after
+// it opened, with true. It runs on the thread that closes or opens, without locks.
+void OnWorkbench(void (*handler)(bool open));
+
+// A window's screen position, for what is dropped on it or placed beside it; null when none of the window is there.
+Window *WindowAt(Screen *screen, int x, int y);
+
+}  // namespace morphos
