@@ -8,38 +8,13 @@
 #include <atomic>
 
 #include "base/errors.h"
+#include "convert_p.h"
 #include "frame/opener.h"
+#include "queue_p.h"
 
 struct VYR_AudioDevice;
-struct VYR_AudioQueue;
 struct VYR_HashTable;
 struct VYR_LogicalAudioDevice;
-
-constexpr int kMaxAudioChannels = 8;
-
-// ---- format.cpp: formats, silence, channel maps ----
-
-bool VYR_IsValidAudioFormat(VYR_AudioFormat format);  // one of the eight
-bool ValidAudioSpec(const VYR_AudioSpec &spec);       // also 1 to 8 channels and a rate above 0
-bool operator==(const VYR_AudioSpec &a, const VYR_AudioSpec &b);
-// The format itself, then the others, best first, then 0.
-const VYR_AudioFormat *VYR_GetClosestAudioFormats(VYR_AudioFormat format);
-
-// Null is the usual order. A copy is freed with VYR_FreeMemory.
-int *VYR_CopyChannelMap(const int *map, int count);
-bool VYR_ChannelMapsMatch(int channels, const int *a, const int *b);
-
-// ---- convert.cpp: blocks of frames from one layout to another, at the same rate ----
-
-struct AudioLayout {
-  VYR_AudioFormat format;
-  int channels;
-  const int *map = nullptr;
-};
-
-// source and destination may be the same buffer. Works in pieces on the stack: nothing is allocated.
-void VYR_ConvertAudioChunk(int frames, const void *source, const AudioLayout &from, void *destination,
-                           const AudioLayout &to, float gain);
 
 // ---- stream.cpp ----
 
@@ -56,8 +31,11 @@ struct VYR_AudioStream {
   void *get_userdata, *put_userdata;
   StreamSide source, destination;
   float frequency_ratio, gain;
-  VYR_AudioQueue *queue;
+  AudioQueue queue;
   int64_t resampler_position;  // of the next frame to come out, from the next unread one; 32 fractional bits
+
+  int uses;     // calls under way that run callbacks
+  bool doomed;  // destroyed in one of them: goes when they are done
 
   bool device_stream;                                // made by VYR_OpenAudioDeviceStream
   VYR_LogicalAudioDevice *bound_device;              // changes under the physical device's mutex and this lock
@@ -65,9 +43,41 @@ struct VYR_AudioStream {
   VYR_AudioStream *previous, *next;                  // of the core's list; guarded by its device lock
 };
 
+class StreamLock {
+ public:
+  explicit StreamLock(VYR_AudioStream *stream) : lock_(stream->lock) { VYR_LockMutex(lock_); }
+  ~StreamLock() { VYR_UnlockMutex(lock_); }
+  StreamLock(const StreamLock &) = delete;
+
+ private:
+  VYR_Mutex *lock_;
+};
+
+// For calls that run callbacks, which may destroy the stream.
+class StreamUse {
+ public:
+  explicit StreamUse(VYR_AudioStream *stream) : stream_(stream) {
+    VYR_LockMutex(stream->lock);
+    ++stream->uses;
+  }
+  ~StreamUse() {
+    const bool last = !--stream_->uses && stream_->doomed;
+    VYR_UnlockMutex(stream_->lock);
+    if (last) VYR_DestroyAudioStream(stream_);
+  }
+  StreamUse(const StreamUse &) = delete;
+
+ private:
+  VYR_AudioStream *stream_;
+};
+
 // For the device, on its side of a stream; the stream is locked. A map goes when the number of channels changes.
 void SetStreamSideSpec(StreamSide *side, const VYR_AudioSpec &spec);
 bool VYR_SetAudioStreamChannelMap(StreamSide *side, const int *map, int count);  // false with an error
+
+// ---- stream_get.cpp ----
+
+bool HasBothFormats(const VYR_AudioStream *stream);  // false with an error
 
 // Like VYR_GetAudioStreamData, with one more factor for every sample.
 int VYR_GetAudioStreamDataWithGain(VYR_AudioStream *stream, void *buffer, int length, float gain);
@@ -110,13 +120,7 @@ struct VYR_AudioDevice {
   VYR_Condition *close_condition;
   std::atomic<int> references;
 
-  // Copies of the driver's operations; others take their place when the device is lost.
-  decltype(VYR_AudioDriverImpl::wait_device) wait_device;
-  decltype(VYR_AudioDriverImpl::play_device) play_device;
-  decltype(VYR_AudioDriverImpl::get_device_buf) get_device_buf;
-  decltype(VYR_AudioDriverImpl::wait_recording_device) wait_recording_device;
-  decltype(VYR_AudioDriverImpl::record_device) record_device;
-  decltype(VYR_AudioDriverImpl::flush_recording) flush_recording;
+  std::atomic<const VYR_AudioDriverImpl *> operations;  // the driver's; silent ones when the device is lost
 
   char *name;
   VYR_AudioDeviceID id;
@@ -128,13 +132,16 @@ struct VYR_AudioDevice {
   std::atomic<int> shutdown;  // the thread shall end; a close is in progress
   std::atomic<int> zombie;    // ZombieState
   bool recording;
-  bool simple_copy;  // the one stream converts straight into the device's buffer
+  bool in_iteration;     // so whoever holds the lock is the device's thread, in a callback
+  bool formats_changed;  // meanwhile; the streams learn it afterwards
+  bool simple_copy;      // the one stream converts straight into the device's buffer
   bool currently_opened;
   uint8_t *work_buffer, *mix_buffer, *postmix_buffer;  // all there while open, work_buffer_size bytes each
   int work_buffer_size;                                // of buffer_size and the same frames as floats, the larger
   VYR_Thread *thread;
   void *driver_data;  // while open
   VYR_LogicalAudioDevice *logical_devices;
+  VYR_AudioStream *next_stream;  // that the thread will turn to
 };
 
 // What an application opened on one.
@@ -144,6 +151,7 @@ struct VYR_LogicalAudioDevice {
   std::atomic<int> paused;
   float gain;
   VYR_AudioStream *bound_streams;
+  bool records_floats;  // for the postmix callback or the gain
   bool opened_as_default;
   bool device_stream;  // made by VYR_OpenAudioDeviceStream: its binding can't change
   VYR_AudioPostmixCallback postmix;
@@ -152,6 +160,7 @@ struct VYR_LogicalAudioDevice {
 };
 
 // Waits for the next pump.
+constexpr uint32_t kCloseAudioDevice = 0;  // not an event: the pump closes the device
 struct PendingAudioEvent {
   uint32_t type;
   VYR_AudioDeviceID device;
@@ -172,14 +181,29 @@ struct VYR_AudioDriver {
 };
 extern PerOpener<VYR_AudioDriver> audio_driver;  // stream.cpp: streams work without audio and put themselves in here
 
+template <void (*Lock)(VYR_RWLock *)>
+class CoreLock {
+ public:
+  CoreLock() { Lock(audio_driver->device_lock); }
+  ~CoreLock() { VYR_UnlockRWLock(audio_driver->device_lock); }
+  CoreLock(const CoreLock &) = delete;
+};
+using ReadingCore = CoreLock<VYR_LockRWLockForReading>;
+using WritingCore = CoreLock<VYR_LockRWLockForWriting>;
+
 // driver.cpp: the start and end of audio, the tables of devices, and what drivers call
 bool VYR_InitAudio(const char *driver_name);  // null: the hint's, or the first that runs
 void VYR_QuitAudio();
 void VYR_UpdateAudio();  // posts the pending events
+bool AudioStarted();     // false with an error
+void QueueAudioEvent(uint32_t type, VYR_AudioDeviceID device);
+VYR_AudioDeviceID VYR_AssignAudioDeviceID(bool physical, bool recording);
+int GetAudioHint(const char *name, int fallback);  // for numbers above 0
 
 // The device comes back referenced and locked; give it back with VYR_ReleaseAudioDevice. Null with an error.
 VYR_LogicalAudioDevice *VYR_GetAudioDevice(VYR_AudioDeviceID id, VYR_AudioDevice **physical_device);
 VYR_AudioDevice *VYR_GetPhysicalAudioDevice(VYR_AudioDeviceID id);
+VYR_AudioDeviceID ResolveAudioDeviceID(VYR_AudioDeviceID id);  // the default devices have ids of their own
 VYR_AudioDevice *VYR_GetDefaultAudioDevice(VYR_AudioDeviceID id);  // also takes the ids of the default devices
 void VYR_ObtainPhysicalAudioDevice(VYR_AudioDevice *device);
 void VYR_ReleaseAudioDevice(VYR_AudioDevice *device);
@@ -194,9 +218,11 @@ VYR_AudioDevice *VYR_FindPhysicalAudioDeviceByCallback(bool (*callback)(VYR_Audi
 VYR_AudioDevice *VYR_FindPhysicalAudioDeviceByHandle(void *handle);
 
 // device.cpp: opening, closing, binding; the physical device is locked by the caller
+bool AllocateDeviceBuffers(VYR_AudioDevice *device);  // anew; false with an error, and the old ones stay
 bool VYR_OpenPhysicalAudioDevice(VYR_AudioDevice *device, const VYR_AudioSpec *spec, bool *opened_now);
 void VYR_ClosePhysicalAudioDevice(VYR_AudioDevice *device);
 void VYR_DestroyLogicalAudioDevice(VYR_LogicalAudioDevice *device);
+void MoveLogicalAudioDevice(VYR_LogicalAudioDevice *device, VYR_AudioDevice *to);
 void VYR_UpdateAudioStreamFormats(VYR_AudioDevice *device);
 
 // device_thread.cpp: the thread of an open physical device; the rest is for drivers that run threads of their own
@@ -211,7 +237,7 @@ void VYR_RecordingAudioThreadShutdown(VYR_AudioDevice *device);
 
 // device_change.cpp: losses and changes that drivers and threads report
 void VYR_AudioDeviceDisconnected(VYR_AudioDevice *device);
-void VYR_InstallZombieOperations(VYR_AudioDevice *device);  // locked by the caller
+extern const VYR_AudioDriverImpl kZombieOperations;  // of a lost device
 void VYR_DefaultAudioDeviceChanged(VYR_AudioDevice *new_default);
 bool VYR_AudioDeviceFormatChanged(VYR_AudioDevice *device, const VYR_AudioSpec *spec, int sample_frames);
 bool VYR_AudioDeviceFormatChangedLocked(VYR_AudioDevice *device, const VYR_AudioSpec *spec, int sample_frames);

@@ -5,6 +5,9 @@
 // processor can. Sanitizers don't know the mechanism.
 #if defined(__x86_64__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 #define WIDE_VECTORS __attribute__((target_clones("avx2", "default")))
+// The same for loops that call fmaf, which is one instruction there.
+#define WIDE_FUSED __attribute__((target_clones("arch=x86-64-v3", "default")))
 #else
 #define WIDE_VECTORS
+#define WIDE_FUSED
 #endif

@@ -1,4 +1,5 @@
 // The upper floors, as the start and the end of the library see them. The main thread.
+#include "audio/audio_p.h"
 #include "core/init_p.h"
 #include "events/event_sources_p.h"
 #include "events/events_p.h"
@@ -6,20 +7,37 @@
 #include "system/asyncio_p.h"
 #include "system/filesystem_p.h"
 #include "system/loadso_p.h"
+#include "video/displays_p.h"
+#include "video/tray_p.h"
+
+static bool StartVideo() { return VYR_VideoInit(nullptr); }  // the driver is the hint's, or the first that can
+
+static bool StartAudio() { return VYR_InitAudio(nullptr); }
+
+static VYR_Window *FullscreenFocus() {
+  VYR_Window *window = VYR_GetToplevelForKeyboardFocus();
+  return window && window->flags & VYR_WINDOW_FULLSCREEN ? window : nullptr;
+}
 
 // Weak, so that the tests of the core can bring a table of their own.
 extern const SubsystemTable kSubsystems __attribute__((weak));
 const SubsystemTable kSubsystems = {
     .events = {VYR_InitEvents, VYR_QuitEvents},
+    .video = {StartVideo, VYR_VideoQuit},
+    .audio = {StartAudio, VYR_QuitAudio},
+    .clean_up_trays = VYR_CleanupTrays,
     .quit_async_io = VYR_QuitAsyncIO,
     .quit_pixel_formats = VYR_QuitPixelFormatDetails,
     .quit_filesystem = VYR_QuitFilesystem,
     .quit_shared_objects = VYR_QuitLoadSO,
     .show_message_box = VYR_ShowMessageBox,
+    .fullscreen_focus = FullscreenFocus,
     .minimize_window = VYR_MinimizeWindow,
     .restore_window = VYR_RestoreWindow,
 };
 
 // What the event pump asks for news. Weak for the same reason.
 extern const EventSources kEventSources __attribute__((weak));
-const EventSources kEventSources = {};
+const EventSources kEventSources = {
+    .update_audio = VYR_UpdateAudio,
+};

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <numbers>
 
 #include "base/list.h"
 #include "base/numbers.h"
@@ -47,8 +48,8 @@ bool VYR_RunRenderCommandQueue(VYR_Renderer *renderer) {
   return result;
 }
 
-void FinishCommandsOf(VYR_Renderer *renderer, uint32_t last_command_generation) {
-  if (last_command_generation == renderer->render_command_generation) VYR_RunRenderCommandQueue(renderer);
+bool FinishCommandsOf(VYR_Renderer *renderer, uint32_t last_command_generation) {
+  return last_command_generation != renderer->render_command_generation || VYR_RunRenderCommandQueue(renderer);
 }
 
 bool VYR_FlushRenderer(VYR_Renderer *renderer) {
@@ -130,6 +131,11 @@ bool VYR_QueueDrawPoints(VYR_Renderer *renderer, const VYR_FPoint *points, int c
   return command && Accepted(command, renderer->ops.queue_draw_points(renderer, command, points, count));
 }
 
+bool QueueLines(VYR_Renderer *renderer, const VYR_FPoint *points, int count) {
+  VYR_RenderCommand *command = VYR_PrepareDrawCommand(renderer, VYR_RENDER_COMMAND_LINES, nullptr);
+  return command && Accepted(command, renderer->ops.queue_draw_lines(renderer, command, points, count));
+}
+
 bool VYR_QueueGeometry(VYR_Renderer *renderer, RenderTexture *texture, const GeometryData &geometry,
                        VYR_TextureAddressMode u_mode, VYR_TextureAddressMode v_mode) {
   VYR_RenderCommand *command = VYR_PrepareDrawCommand(renderer, VYR_RENDER_COMMAND_GEOMETRY, texture);
@@ -164,6 +170,27 @@ bool QueueQuad(VYR_Renderer *renderer, RenderTexture *texture, const VYR_FPoint 
   const VYR_FPoint &scale = renderer->view->current_scale;
   GeometryData quad = {&corners->x, sizeof *corners, &texture->color, 0, &uv->x, sizeof *uv, 4, kIndices, 6, 4, scale.x, scale.y};
   return VYR_QueueGeometry(renderer, texture, quad, mode, mode);
+}
+
+bool QueueRotated(VYR_Renderer *renderer, RenderTexture *texture, const VYR_FRect &source, const VYR_FRect &destination,
+                  double angle, const VYR_FPoint &center, VYR_FlipMode flip) {
+  if (renderer->ops.queue_copy_ex) {
+    const VYR_FPoint &scale = renderer->view->current_scale;
+    VYR_RenderCommand *command = VYR_PrepareDrawCommand(renderer, VYR_RENDER_COMMAND_COPY_EX, texture);
+    return command && Accepted(command, renderer->ops.queue_copy_ex(renderer, command, texture, &source, &destination, angle,
+                                                                    &center, flip, scale.x, scale.y));
+  }
+  float left = destination.x, top = destination.y, right = left + destination.w, bottom = top + destination.h;
+  float center_x = left + center.x, center_y = top + center.y;
+  if (flip & VYR_FLIP_HORIZONTAL) std::swap(left, right);
+  if (flip & VYR_FLIP_VERTICAL) std::swap(top, bottom);
+  float radians = float(angle * std::numbers::pi / 180), sine = std::sin(radians), cosine = std::cos(radians);
+  auto turned = [&](float x, float y) {
+    x -= center_x, y -= center_y;
+    return VYR_FPoint{center_x + cosine * x - sine * y, center_y + sine * x + cosine * y};
+  };
+  VYR_FPoint corners[] = {turned(left, top), turned(right, top), turned(right, bottom), turned(left, bottom)};
+  return QueueQuad(renderer, texture, source, corners);
 }
 
 // For drivers without rectangles of their own.

@@ -3,6 +3,7 @@
 #include <vyr3/mutex.h>
 #include <vyr3/render.h>
 
+#include "base/bytes.h"
 #include "base/errors.h"
 
 struct VYR_HashTable;
@@ -83,6 +84,23 @@ struct GeometryData {
   const void *indices;  // null: 0, 1, 2, ...
   int num_indices, size_indices;
   float scale_x, scale_y;
+
+  int Count() const { return indices ? num_indices : num_vertices; }
+  int Vertex(int i) const {
+    auto *bytes = static_cast<const uint8_t *>(indices);
+    if (!indices) return i;
+    if (size_indices == 4) return int(LoadWord<uint32_t>(bytes + 4 * size_t(i)));
+    return size_indices == 2 ? LoadWord<uint16_t>(bytes + 2 * size_t(i)) : bytes[i];
+  }
+  const float *Position(int vertex) const { return At(xy, xy_stride, vertex); }
+  const VYR_FColor &Color(int vertex) const { return *At(color, color_stride, vertex); }
+  const float *Texel(int vertex) const { return At(uv, uv_stride, vertex); }
+
+ private:
+  template <class T>
+  static const T *At(const T *first, int stride, int i) {
+    return reinterpret_cast<const T *>(reinterpret_cast<const char *>(first) + ptrdiff_t(i) * stride);
+  }
 };
 
 // What a driver offers. Those marked "may be null" have a fallback in the core.
@@ -215,6 +233,14 @@ struct VYR_RenderDriver {
   const char *name;
 };
 extern const VYR_RenderDriver SW_RenderDriver;
+
+// In the order in which they are tried. Weak, so that tests can bring drivers of their own.
+struct RenderDrivers {
+  const VYR_RenderDriver *const *drivers;
+  int count;
+};
+extern const RenderDrivers kRenderDrivers __attribute__((weak));
+
 bool SW_CreateRendererForSurface(VYR_Renderer *renderer, VYR_Surface *surface, VYR_PropertiesID properties);
 
 // For drivers.
@@ -226,6 +252,7 @@ void *VYR_AllocateRenderVertices(VYR_Renderer *renderer, size_t size, size_t ali
 // The checks at the start of every public function; false with an error.
 bool CheckRenderer(VYR_Renderer *renderer);
 bool CheckTexture(VYR_Texture *texture);
+bool CheckTextureOf(VYR_Renderer *renderer, VYR_Texture *texture);  // both, and that they belong together
 
 // The queue.
 VYR_RenderCommand *VYR_AllocateRenderCommand(VYR_Renderer *renderer);
@@ -234,6 +261,7 @@ bool VYR_RunRenderCommandQueue(VYR_Renderer *renderer);
 bool VYR_QueueCmdSetViewport(VYR_Renderer *renderer);
 bool VYR_QueueCmdSetClipRect(VYR_Renderer *renderer);
 bool VYR_QueueDrawPoints(VYR_Renderer *renderer, const VYR_FPoint *points, int count);
+bool QueueLines(VYR_Renderer *renderer, const VYR_FPoint *points, int count);
 bool VYR_QueueFillRects(VYR_Renderer *renderer, const VYR_FRect *rects, int count);
 bool VYR_QueueCopy(VYR_Renderer *renderer, RenderTexture *texture, const VYR_FRect *source, const VYR_FRect *destination);
 bool VYR_QueueGeometry(VYR_Renderer *renderer, RenderTexture *texture, const GeometryData &geometry,
@@ -242,14 +270,22 @@ bool VYR_QueueGeometry(VYR_Renderer *renderer, RenderTexture *texture, const Geo
 bool QueueQuad(VYR_Renderer *renderer, RenderTexture *texture, const VYR_FRect &source, const VYR_FPoint *corners);
 bool QueueQuad(VYR_Renderer *renderer, RenderTexture *texture, const VYR_FPoint *uv, const VYR_FPoint *corners,
                VYR_TextureAddressMode mode);
+// Turned and flipped, by the driver or as a quad. Rectangles in units of the view.
+bool QueueRotated(VYR_Renderer *renderer, RenderTexture *texture, const VYR_FRect &source, const VYR_FRect &destination,
+                  double angle, const VYR_FPoint &center, VYR_FlipMode flip);
+// The texture that the driver draws: this one or its companion, marked as in use. Null with an error.
+RenderTexture *PrepareTexture(VYR_Renderer *renderer, VYR_Texture *texture);
 bool VYR_RenderPointsWithRects(VYR_Renderer *renderer, const VYR_FPoint *points, int count);
 bool VYR_RenderLinesWithRects(VYR_Renderer *renderer, const VYR_FPoint *points, int count);
 bool RenderLinesWithGeometry(VYR_Renderer *renderer, const VYR_FPoint *points, int count);
 bool VYR_IsSupportedBlendMode(VYR_Renderer *renderer, VYR_BlendMode mode);
 uint32_t VYR_ExpandBlendMode(VYR_BlendMode mode);
 
-// Before something changes that a waiting command may read: runs the queue if one does.
-void FinishCommandsOf(VYR_Renderer *renderer, uint32_t last_command_generation);
+// Before something changes that a waiting command may read: runs the queue if one does. False when that fails.
+bool FinishCommandsOf(VYR_Renderer *renderer, uint32_t last_command_generation);
+
+// After a change of the application's colour scale or of the target.
+void UpdateColorScale(VYR_Renderer *renderer);
 
 // The whole viewport, in the view's own units.
 VYR_FRect WholeViewport(const VYR_Renderer *renderer);
@@ -261,6 +297,23 @@ void VYR_UpdateMainViewDimensions(VYR_Renderer *renderer);
 void VYR_UpdateLogicalPresentation(VYR_Renderer *renderer);
 
 // Textures.
+struct TextureRequest {
+  // Of the usual brightness of its colour space.
+  TextureRequest(VYR_PixelFormat format, VYR_TextureAccess access, int w, int h, VYR_Colorspace colorspace);
+
+  VYR_PixelFormat format;
+  VYR_TextureAccess access;
+  int w, h;
+  VYR_Colorspace colorspace;
+  float SDR_white_point, HDR_headroom;
+};
+// A new texture, or null with an error. properties are for the driver.
+RenderTexture *MakeTexture(VYR_Renderer *renderer, const TextureRequest &request, VYR_PropertiesID properties);
+bool HasTextureFormat(const VYR_Renderer *renderer, VYR_PixelFormat format);
+// The driver's format that keeps most of a picture in another one; bytes is the size of pixel to prefer.
+VYR_PixelFormat ClosestTextureFormat(const VYR_Renderer *renderer, VYR_PixelFormat format, int bytes, bool alpha,
+                                     bool indexed);
+// Before every drawing with a texture: brings its colours up to date. False with an error when it has no palette.
 bool VYR_UpdateTexturePalette(RenderTexture *texture);
 void VYR_DestroyTextureInternal(RenderTexture *texture, bool is_destroying);
 

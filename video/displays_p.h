@@ -1,6 +1,8 @@
 // Displays and their modes, for drivers and the window code, with the few things that windows ask of the video core.
 // The video thread.
 #pragma once
+#include <vyr3/video.h>
+
 #include "video/video_p.h"
 
 // The record of a display, or null with an error.
@@ -33,7 +35,7 @@ bool VYR_DisplayModeDiffers(const VYR_DisplayMode *request, const VYR_DisplayMod
 void VYR_SetDesktopDisplayMode(VYR_VideoDisplay *display, const VYR_DisplayMode *mode);
 void VYR_SetCurrentDisplayMode(VYR_VideoDisplay *display, const VYR_DisplayMode *mode);  // one of the display's modes
 // Switches the monitor; null means the desktop mode.
-bool VYR_SetDisplayModeForDisplay(VYR_VideoDisplay *display, VYR_DisplayMode *mode);
+bool VYR_SetDisplayModeForDisplay(VYR_VideoDisplay *display, const VYR_DisplayMode *mode);
 
 // Whether operations on windows shall wait until they have come to their end.
 bool VYR_SyncWindowOperations();
@@ -43,3 +45,5 @@ VYR_Window *VYR_GetToplevelForKeyboardFocus();
 
 // Asks for the window's content, or runs an iteration of the application's callbacks.
 void VYR_SendWindowExposedOrIterate(VYR_Window *window);
+
+void VYR_SetSystemTheme(VYR_SystemTheme theme);  // for drivers

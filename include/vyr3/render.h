@@ -66,6 +66,11 @@ bool VYR_CreateWindowAndRenderer(const char *title, int width, int height, VYR_W
                                  VYR_Window **window, VYR_Renderer **renderer);
 void VYR_DestroyRenderer(VYR_Renderer *renderer);
 
+/* A renderer on a GPU device. No driver offers one here: both calls fail. */
+typedef struct VYR_GPUDevice VYR_GPUDevice;
+VYR_Renderer *VYR_CreateGPURenderer(VYR_GPUDevice *device, VYR_Window *window);
+VYR_GPUDevice *VYR_GetGPURendererDevice(VYR_Renderer *renderer);
+
 VYR_Renderer *VYR_GetWindowRenderer(VYR_Window *window);
 VYR_Window *VYR_GetRenderWindow(VYR_Renderer *renderer);
 const char *VYR_GetRendererName(VYR_Renderer *renderer);

@@ -42,6 +42,7 @@ typedef enum VYR_BlendMode {
 } VYR_BlendMode;
 
 typedef enum VYR_ScaleMode {
+  VYR_SCALEMODE_INVALID = -1,
   VYR_SCALEMODE_NEAREST,
   VYR_SCALEMODE_LINEAR,
   VYR_SCALEMODE_PIXELART

@@ -2,11 +2,13 @@
 #ifndef VYR_VYR3_H
 #define VYR_VYR3_H
 #include <vyr3/app.h>
+#include <vyr3/app_life.h>
 #include <vyr3/assert.h>
 #include <vyr3/asyncio.h>
 #include <vyr3/atomic.h>
 #include <vyr3/audio.h>
 #include <vyr3/blend_mode.h>
+#include <vyr3/camera.h>
 #include <vyr3/character.h>
 #include <vyr3/charset.h>
 #include <vyr3/cpu.h>
@@ -35,6 +37,7 @@
 #include <vyr3/mouse.h>
 #include <vyr3/mutex.h>
 #include <vyr3/number.h>
+#include <vyr3/opengl.h>
 #include <vyr3/pen.h>
 #include <vyr3/pixels.h>
 #include <vyr3/power.h>
@@ -48,12 +51,16 @@
 #include <vyr3/storage.h>
 #include <vyr3/string.h>
 #include <vyr3/surface.h>
+#include <vyr3/text_input.h>
 #include <vyr3/thread.h>
 #include <vyr3/time.h>
 #include <vyr3/timer.h>
 #include <vyr3/touch.h>
+#include <vyr3/tray.h>
 #include <vyr3/url.h>
 #include <vyr3/utf8.h>
+#include <vyr3/video.h>
+#include <vyr3/vulkan.h>
 #include <vyr3/wide_string.h>
 #include <vyr3/window.h>
 #endif

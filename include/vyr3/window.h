@@ -147,6 +147,13 @@ const VYR_Rect *VYR_GetWindowMouseRect(VYR_Window *window);
 bool VYR_SetWindowRelativeMouseMode(VYR_Window *window, bool enabled);
 bool VYR_GetWindowRelativeMouseMode(VYR_Window *window);
 
+/* What the mouse does at a point of the window; 0: what it does everywhere. */
+typedef int (*VYR_HitTest)(VYR_Window *window, const VYR_Point *area, void *data);
+
+/* Lets the application decide that (NULL: no more); false with an error. */
+bool VYR_SetWindowHitTest(VYR_Window *window, VYR_HitTest callback, void *data);
+bool VYR_RequestWindowPointAction(VYR_Window *window, int x, int y);
+
 /* The window's pixels: draw into the surface, then update the window. The library keeps the surface; after a change of
    size, ask for it again. Not together with a renderer. */
 VYR_Surface *VYR_GetWindowSurface(VYR_Window *window);

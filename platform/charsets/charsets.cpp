@@ -69,9 +69,9 @@ bool ConvertTagList(const char *source, int32_t length, char *destination, int32
   to = Resolve(to);
   if (!IsKnown(from) || !IsKnown(to)) return false;
   std::string_view text(source, length < 0 ? strlen(source) : size_t(length));
-  uint32_t needed = Convert(text, destination, size < 0 ? SIZE_MAX : size_t(size),
-                            from == MIBENUM_UTF8 ? NextUtf8 : NextLatin1,
-                            to == MIBENUM_UTF8 ? UTF8_Encode : EncodeLatin1);
+  uint32_t needed =
+      Convert(text, destination, size < 0 ? SIZE_MAX : size_t(size), from == MIBENUM_UTF8 ? NextUtf8 : NextLatin1,
+              to == MIBENUM_UTF8 ? UTF8_Encode : EncodeLatin1);
   for (; tags && tags->tag != TAG_DONE; ++tags)
     if (tags->tag == CST_DestinationBytes) *reinterpret_cast<uint32_t *>(tags->data) = needed;
   return true;

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <mutex>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "platform/exec/inside.h"
@@ -16,15 +17,16 @@ struct CxObj {
   MsgPort *port;
   bool active;
 };
-struct CxMsg : Message {
-  uint32_t kind, id;
-};
 
 namespace {
+struct Command : CxMsg {
+  uint32_t id;
+};
+
 // Never destroyed: programs may still reply while the process ends.
 std::mutex lock;  // guards both
 auto &brokers = *new std::vector<CxObj *>;
-auto &outbox = *new Outbox<CxMsg>;
+auto &outbox = *new Outbox<Command>;
 }  // namespace
 
 CxObj *CxBroker(const NewBroker *wanted, int32_t *error) {
@@ -55,16 +57,15 @@ void DeleteCxObjAll(CxObj *object) {
   outbox.Collect();
 }
 
-uint32_t CxMsgID(const CxMsg *message) { return message->id; }
-uint32_t CxMsgType(const CxMsg *message) { return message->kind; }
+uint32_t CxMsgID(const CxMsg *message) { return static_cast<const Command *>(message)->id; }
+uint32_t CxMsgType(const CxMsg *) { return CXM_COMMAND; }
 
 int SendBrokerCommand(const char *name, uint32_t command) {
   std::lock_guard guard(lock);
   int count = 0;
   for (CxObj *broker : brokers) {
     if (!broker->port || (name && broker->name != name)) continue;
-    auto *message = new CxMsg;
-    message->kind = CXM_COMMAND;
+    auto *message = new Command;
     message->id = command;
     outbox.Send(broker->port, message);
     ++count;

@@ -1,6 +1,7 @@
 // The hand from outside on intuition: the user's keyboard, mouse, monitors and eyes. The libraries never use it.
 //
-// When a function returns, its messages are in the programs' ports. FailCalls (control_exec.h) knows
+// When a function returns, its messages are in the programs' ports. The Workbench opens and closes in
+// control_workbench.h. FailCalls (control_exec.h) knows
 // OpenWindowTagList, OpenScreenTagList, LockPubScreen, LockPubScreenList, GetMonitorList, AllocBitMap, NewObjectA, ...
 #pragma once
 #include <cstdint>
@@ -12,8 +13,9 @@
 inline namespace morphos {
 #pragma GCC visibility push(default)
 
-// Monitors. The first is always there. A monitor is only a display for programs if a public screen is on it.
-bool AddMonitor(const char *name, int width, int height, const char *public_screen);  // null: without a screen
+// Monitors have numbers from 0 on, and the first is always there. A monitor is only a display for programs if a public
+// screen is on it. Returns the new one's number, or -1.
+int AddMonitor(const char *name, int width, int height, const char *public_screen);  // null: without a screen
 bool RemoveMonitor(const char *name);                     // false while a program uses a screen on it
 void SetMonitorSize(int monitor, int width, int height);  // of its desktop mode and public screen; 0: the first one
 
@@ -58,12 +60,10 @@ struct Picture {
   uint32_t At(int x, int y) const { return pixels[size_t(y) * size_t(width) + size_t(x)]; }
 };
 Picture TakePicture(int monitor = 0);
+// Draws what changed since the last call into a picture that was up to date then, and returns how many pixels that
+// were. Only for monitors that no window of the desktop shows.
+size_t RefreshPicture(Picture *picture, int monitor);
 bool SavePicture(const char *path, int monitor = 0);  // a BMP file of the host
-
-// The Workbench screen. Programs that asked for it are told first and answer from their own tasks, so don't call this
-// from one of theirs. Closing answers false, and the screen stays, while somebody uses it.
-bool CloseWorkbench();
-bool OpenWorkbench();
 
 #pragma GCC visibility pop
 }  // namespace morphos

@@ -17,11 +17,11 @@ int CountAppIcons();
 // Sends CXCMD_APPEAR, _DISAPPEAR or _KILL to the brokers of this name, null: to all. Returns how many got it.
 int SendBrokerCommand(const char *name, uint32_t command);
 
-// The Workbench screen closes as soon as its clients have let it go, and opens again. Each is done when those before it
-// are, so a program may wait for the opening of a screen that it has just seen closing.
+// The Workbench screen closes when its clients have let it go, and opens again. Each is done when those before it are,
+// so a program may wait for the opening of a screen that it has just seen closing. A screen that is still in use stays.
 void CloseWorkbench();
 void OpenWorkbench();
-void WaitForWorkbench();  // until all of that is done; not on the task that has to reply
+void WaitForWorkbench();  // until all of that is done; not on a task that has to reply
 
 void SetSystemCharset(int32_t mib);  // MIBENUM_...; -1: UTF-8 again
 

@@ -19,11 +19,9 @@ int ShowRequester(Window *window, const std::string &title, const std::string &t
 std::string FormatText(const char *format, const uintptr_t *arguments);
 std::vector<std::string> SplitButtons(const char *buttons);  // at each |
 
-// Before the Workbench screen closes, the handler is called with false, and returns when every program answered; after
-// it opened, with true. It runs on the thread that closes or opens, without locks.
-void OnWorkbench(void (*handler)(bool open));
-
-// A window's screen position, for what is dropped on it or placed beside it; null when none of the window is there.
-Window *WindowAt(Screen *screen, int x, int y);
+// The Workbench screen itself, when its clients have been asked. Closing answers false, and the screen stays, while
+// somebody uses it.
+bool CloseWorkbenchScreen();
+bool OpenWorkbenchScreen();
 
 }  // namespace morphos

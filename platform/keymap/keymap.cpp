@@ -4,6 +4,7 @@
 #include <cctype>
 
 #include "platform/host/host.h"
+#include "platform/keymap/inside.h"
 
 inline namespace morphos {
 namespace {

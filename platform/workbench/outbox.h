@@ -8,8 +8,6 @@ inline namespace morphos {
 template <class Letter>
 class Outbox {
  public:
-  Outbox() { back_.flags = PA_IGNORE; }
-
   void Send(MsgPort *port, Letter *letter) {  // takes it
     Collect();
     letter->reply_port = &back_;
@@ -20,7 +18,7 @@ class Outbox {
   }
 
  private:
-  MsgPort back_;
+  MsgPort back_;  // signals nobody
 };
 
 }  // namespace morphos

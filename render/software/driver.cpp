@@ -142,33 +142,20 @@ static bool QueueRotatedCopy(VYR_Renderer *renderer, VYR_RenderCommand *command,
   return stored;
 }
 
-static int IndexAt(const GeometryData &geometry, int i) {
-  auto *indices = static_cast<const uint8_t *>(geometry.indices);
-  if (!indices) return i;
-  if (geometry.size_indices == 4) return int(LoadWord<uint32_t>(indices + 4 * size_t(i)));
-  if (geometry.size_indices == 2) return LoadWord<uint16_t>(indices + 2 * size_t(i));
-  return geometry.size_indices == 1 ? indices[i] : i;
-}
-
-template <class T>
-static const T *ItemAt(const T *first, int stride, int i) {
-  return reinterpret_cast<const T *>(reinterpret_cast<const char *>(first) + ptrdiff_t(i) * stride);
-}
-
 static bool QueueGeometry(VYR_Renderer *renderer, VYR_RenderCommand *command, RenderTexture *texture,
                           const GeometryData &geometry) {
-  int count = geometry.indices ? geometry.num_indices : geometry.num_vertices;
+  int count = geometry.Count();
   auto *stored = AddVertices<TriangleVertex>(renderer, command, count);
   float scale = command->data.draw.color_scale;
   for (int i = 0; stored && i < count; ++i) {
-    int j = IndexAt(geometry, i);
-    const float *xy = ItemAt(geometry.xy, geometry.xy_stride, j);
+    int j = geometry.Vertex(i);
+    const float *xy = geometry.Position(j);
     TriangleVertex &vertex = stored[i];
     vertex.position = {2 * ToCoordinate(xy[0] * geometry.scale_x), 2 * ToCoordinate(xy[1] * geometry.scale_y)};
-    vertex.color = ToByteColor(*ItemAt(geometry.color, geometry.color_stride, j), scale);
+    vertex.color = ToByteColor(geometry.Color(j), scale);
     vertex.texel = {};
     if (!texture) continue;
-    const float *uv = ItemAt(geometry.uv, geometry.uv_stride, j);
+    const float *uv = geometry.Texel(j);
     vertex.texel = {ToCoordinate(uv[0] * float(texture->w)), ToCoordinate(uv[1] * float(texture->h))};
   }
   return stored;

@@ -13,7 +13,7 @@
 #include "base/owner.h"
 #include "morphos_p.h"
 
-constexpr uint32_t kBreakSignals = 0xF000;  // CTRL-C to CTRL-F
+
 
 bool MOS_InitPort(MsgPort *port) {
   port->task = FindTask(nullptr);
@@ -151,8 +151,8 @@ static void TakeRenderSettings() {
 static bool MOS_VideoInit(VYR_VideoDevice *device) {
   MOS_TRACE_ENTRY();
   if (!MOS_InitModes(device)) return VYR_SetError("Failed to initialize modes");
-  MOS_MapRawKey(device);
-  MOS_InitMouse(device);
+  MOS_MapRawKey();
+  MOS_InitMouse();
   VYR_SetHint("VYR_VIDEO_MINIMIZE_ON_FOCUS_LOSS", "0");
   VYR_SetHint("VYR_POLL_SENTINEL", "0");
   SetHintIfUnset("VYR_FRAMEBUFFER_ACCELERATION", "0");
@@ -164,7 +164,7 @@ static bool MOS_VideoInit(VYR_VideoDevice *device) {
 
 static void MOS_VideoQuit(VYR_VideoDevice *device) {
   MOS_TRACE_ENTRY();
-  MOS_CloseWindows(device);
+  MOS_CloseWindows(device, nullptr);
   MOS_CloseDisplay(device, false);
   MOS_QuitMouse();
 }

@@ -63,7 +63,7 @@ char *MOS_UnixToAmigaPath(const char *path) {
   return converted;
 }
 
-uintptr_t MOS_GetAttr(Object *object, uint32_t attribute) {
+uintptr_t MOS_GetAttr(const Object *object, uint32_t attribute) {
   uintptr_t value = 0;
   GetAttr(attribute, object, &value);
   return value;

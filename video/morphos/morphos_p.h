@@ -2,6 +2,7 @@
 // thread that started video, but for MOS_SendWakeupEvent. Events run the application's watchers, which may do anything:
 // after sending one, look whether the window is still there.
 #pragma once
+#include <climits>
 #include <proto/commodities.h>
 #include <proto/exec.h>
 #include <proto/input.h>
@@ -10,8 +11,10 @@
 
 #include "core/debug_trace.h"
 #include "events/events_p.h"
+#include "events/mouse_p.h"
 #include "events/window_ref_p.h"
 #include "video/displays_p.h"
+#include "video/window_p.h"
 
 inline namespace morphos {
 struct AppIcon;
@@ -81,14 +84,14 @@ struct MOS_WindowData {
   VisualInfo *visual_info;
   Menu *menu;
   struct MOS_Framebuffer *framebuffer;
-  VYR_Rect saved;  // place and size before full screen; w 0: none
   bool was_maximized;
   bool grab_wanted, grab_active;
+  bool reopen;  // it was closed with its screen and shall open again with the next one
   uint64_t reactivate_until;  // milliseconds: until then a lost activation is undone if it grabs the mouse
   bool skip_relative_motion;  // the next one
   bool activate_pending;
-  bool size_pending;  // a size was asked for and not seen yet:
-  int req_w, req_h;
+  bool box_pending;  // a place or size was asked for and not seen yet:
+  VYR_Rect asked;    // outer corner and inner size, on the screen; kSame where it doesn't matter
   void (*close_hook)(void *data);  // called just before win closes
   void *close_hook_data;
 };
@@ -102,6 +105,13 @@ struct MOS_DisplayData {
   bool seen;
 };
 
+// VYR_Cursor::driver_data
+struct VYR_CursorData {
+  Object *pointer;  // null: one of the system's own
+  BitMap *bitmap;   // that it shows
+  int type;         // of the system's pointer
+};
+
 inline MOS_VideoData *DriverData(const VYR_VideoDevice *device) {
   return static_cast<MOS_VideoData *>(device->driver_data);
 }
@@ -112,23 +122,124 @@ inline Window *SystemWindow(const VYR_Window *window) {
   const MOS_WindowData *data = DriverData(window);
   return data ? data->win : nullptr;
 }
-inline uint32_t SignalMask(const MsgPort &port) { return port.signal < 0 ? 0 : 1u << port.signal; }
-
-// Calls for every window there is, newest first, whatever happens to others meanwhile.
-template <class Function>
-void ForEachWindow(VYR_VideoDevice *device, Function function) {
-  for (VYR_WindowID last = UINT32_MAX;;) {
-    VYR_Window *next = device->windows;
-    while (next && next->id >= last) next = next->next;
-    if (!next) return;
-    last = next->id;
-    function(next);
-  }
+inline TagItem Tag(uint32_t tag, auto value) { return {tag, intptr_t(value)}; }
+inline TagItem TagIf(bool given, uint32_t tag, auto value) { return {given ? tag : TAG_IGNORE, intptr_t(value)}; }
+inline VYR_Rect InnerBox(const Window *win) {  // on its screen
+  return {win->LeftEdge + win->BorderLeft, win->TopEdge + win->BorderTop,
+          win->Width - win->BorderLeft - win->BorderRight, win->Height - win->BorderTop - win->BorderBottom};
 }
+inline uint32_t SignalMask(const MsgPort &port) { return port.signal < 0 ? 0 : 1u << port.signal; }
 
 // helpers.cpp. What they return is the caller's; null without memory.
 char *MOS_ConvertFromUTF8(const char *text, int from, int to);  // between any two sets; null text gives ""
 char *MOS_GetEnv(const char *name);                             // a global variable; null when there is none
 int MOS_SetEnv(const char *name, const char *value, int overwrite);
 char *MOS_UnixToAmigaPath(const char *path);
-uintptr_t MOS_GetAttr(Object *object, uint32_t attribute);  // 0 for an unknown one
+uintptr_t MOS_GetAttr(const Object *object, uint32_t attribute);  // 0 for an unknown one
+
+// device.cpp
+bool MOS_InitPort(MsgPort *port);  // false when no signal is free
+MsgPort *MOS_GetUserPort();
+
+// windows.cpp
+bool MOS_CreateWindow(VYR_VideoDevice *device, VYR_Window *window, VYR_PropertiesID properties);
+void MOS_DestroyWindow(VYR_VideoDevice *device, VYR_Window *window);
+bool MOS_CreateSystemWindow(VYR_VideoDevice *device, VYR_Window *window);  // opens win, unless it is minimized
+void MOS_CloseWindow(VYR_VideoDevice *device, VYR_Window *window);         // not the application's own
+void MOS_RecreateWindow(VYR_VideoDevice *device, VYR_Window *window);      // after changes that an open one can't take
+void MOS_CloseWindows(VYR_VideoDevice *device, const Screen *screen);      // all on it; null: all
+void MOS_OpenWindows(VYR_VideoDevice *device);                             // those that were closed so
+void MOS_SetWindowLimits(VYR_Window *window, Window *win);
+void MOS_WaitForWindowBox(MOS_WindowData *data);  // a few ticks at most
+void MOS_RemoveAppIcon(MOS_WindowData *data);
+void MOS_ReportGeometry(VYR_VideoDevice *device, VYR_Window *window);  // sends what changed
+
+// menu.cpp
+void MOS_AddMenu(MOS_VideoData *driver, MOS_WindowData *data);
+void MOS_RemoveMenu(MOS_WindowData *data);
+void MOS_HandleMenu(VYR_VideoDevice *device, VYR_Window *window, uint16_t code);
+
+// window_operations.cpp
+void MOS_SetWindowTitle(VYR_VideoDevice *device, VYR_Window *window);
+bool MOS_SetWindowIcon(VYR_VideoDevice *device, VYR_Window *window, VYR_Surface *icon);
+bool MOS_GetWindowBordersSize(VYR_VideoDevice *device, VYR_Window *window, int *top, int *left, int *bottom,
+                              int *right);
+void MOS_SetWindowMinMaxSize(VYR_VideoDevice *device, VYR_Window *window);
+bool MOS_SyncWindow(VYR_VideoDevice *device, VYR_Window *window);
+void MOS_RaiseWindow(VYR_VideoDevice *device, VYR_Window *window);
+bool MOS_SetWindowPosition(VYR_VideoDevice *device, VYR_Window *window);
+void MOS_SetWindowSize(VYR_VideoDevice *device, VYR_Window *window);
+bool MOS_SetWindowGrab(VYR_VideoDevice *device, VYR_Window *window, bool grabbed);
+bool MOS_SetWindowOpacity(VYR_VideoDevice *device, VYR_Window *window, float opacity);
+void MOS_ShowWindow(VYR_VideoDevice *device, VYR_Window *window);
+void MOS_HideWindow(VYR_VideoDevice *device, VYR_Window *window);
+bool MOS_FlashWindow(VYR_VideoDevice *device, VYR_Window *window, VYR_FlashOperation operation);
+bool MOS_UnsupportedWindowOp(VYR_Window *window, bool enabled);
+void MOS_ChangeWindowStyle(VYR_VideoDevice *device, VYR_Window *window, bool on);
+void MOS_WindowToFront(Window *win);
+void MOS_MoveSizeWindow(VYR_Window *window, const VYR_Rect &box);  // as MOS_WindowData::asked
+constexpr int kSame = INT_MIN;
+void MOS_UpdateWindowGrabState(MOS_WindowData *data);
+void MOS_RevealWindow(VYR_VideoDevice *device, VYR_Window *window);  // shows it, whatever its state was
+uint32_t MOS_Opaqueness(const VYR_Window *window);                   // what its Intuition window should have
+bool MOS_SetOpaqueness(Window *win, uint32_t value);
+
+// window_states.cpp
+void MOS_IconifyWindow(VYR_VideoDevice *device, VYR_Window *window);    // null: all
+void MOS_UniconifyWindow(VYR_VideoDevice *device, VYR_Window *window);  // null: all
+void MOS_MinimizeWindow(VYR_VideoDevice *device, VYR_Window *window);
+void MOS_MaximizeWindow(VYR_VideoDevice *device, VYR_Window *window);
+void MOS_RestoreWindow(VYR_VideoDevice *device, VYR_Window *window);
+FullscreenResult MOS_SetWindowFullscreen(VYR_VideoDevice *device, VYR_Window *window, VYR_VideoDisplay *display,
+                                         FullscreenOperation operation);
+
+// pump.cpp
+void MOS_PumpEvents(VYR_VideoDevice *device);
+int MOS_WaitEventTimeout(VYR_VideoDevice *device, int64_t timeout);
+void MOS_SendWakeupEvent(VYR_VideoDevice *device, VYR_Window *window);
+constexpr uint32_t kBreakSignals = 0xF000;  // CTRL-C to CTRL-F
+
+// desktop.cpp: what the rest of the desktop tells the program
+void MOS_HandleActivation(VYR_VideoDevice *device, VYR_Window *window, bool active);
+void MOS_HandleBrokerMessages(VYR_VideoDevice *device);
+void MOS_CheckWBEvents(VYR_VideoDevice *device);
+void MOS_HandleScreenNotify(VYR_VideoDevice *device);
+
+// pointer.cpp
+void MOS_TrackPointer(MOS_VideoData *driver, MOS_WindowData *data);  // over this window; null: nothing to do
+void MOS_ReleasePointerWindow(MOS_VideoData *driver, Window *win);
+void MOS_ReleaseTrackedPointerWindow(MOS_VideoData *driver);
+void MOS_ActivatePendingWindow(MOS_VideoData *driver, MOS_WindowData *data);
+
+// mouse.cpp
+void MOS_InitMouse();
+void MOS_QuitMouse();
+bool MOS_MovePointer(MOS_VideoData *driver, Screen *screen, float x, float y);
+
+// displays.cpp
+bool MOS_InitModes(VYR_VideoDevice *device);
+void MOS_RefreshDisplays(VYR_VideoDevice *device);
+bool MOS_OpenDisplay(VYR_VideoDevice *device);
+void MOS_CloseDisplay(VYR_VideoDevice *device, bool keep_notify);
+bool MOS_CloseScreen(VYR_VideoDevice *device);         // false, and it stays, while foreign windows are on it
+void MOS_LeaveCustomScreen(VYR_VideoDevice *device);   // back to the desktop, unless a full screen still needs it
+void MOS_StopBlanker(Screen *screen, bool stop);
+bool MOS_GetDisplayBounds(VYR_VideoDevice *device, VYR_VideoDisplay *display, VYR_Rect *rect);
+bool MOS_GetDisplayUsableBounds(VYR_VideoDevice *device, VYR_VideoDisplay *display, VYR_Rect *rect);
+void MOS_GetDisplayModes(VYR_VideoDevice *device, VYR_VideoDisplay *display);
+bool MOS_SetDisplayMode(VYR_VideoDevice *device, VYR_VideoDisplay *display, VYR_DisplayMode *mode);
+VYR_DisplayID MOS_GetDisplayForWindow(VYR_VideoDevice *device, VYR_Window *window);
+
+// framebuffer.cpp
+bool MOS_CreateWindowFramebuffer(VYR_VideoDevice *device, VYR_Window *window, VYR_PixelFormat *format, void **pixels,
+                                 int *pitch);
+bool MOS_UpdateWindowFramebuffer(VYR_VideoDevice *device, VYR_Window *window, const VYR_Rect *rects, int count);
+void MOS_DestroyWindowFramebuffer(VYR_VideoDevice *device, VYR_Window *window);
+
+// keys.cpp
+extern const uint8_t kRawKeyScancodes[0x72];
+void MOS_MapRawKey();
+void MOS_SyncModifiers();
+
+// message_box.cpp
+bool MOS_ShowMessageBox(const VYR_MessageBoxData *data, int *button);

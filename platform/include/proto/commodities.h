@@ -5,7 +5,7 @@
 inline namespace morphos {
 
 struct CxObj;
-struct CxMsg;  // reply it as a Message
+struct CxMsg : Message {};  // see CxMsgType and CxMsgID
 
 enum : int8_t { NB_VERSION = 5 };
 enum : int16_t { COF_SHOW_HIDE = 4 };
@@ -20,7 +20,7 @@ struct NewBroker {
   int16_t reserved_channel = 0;
 };
 
-enum : uint32_t { CXM_COMMAND = 0x40 };                                                  // CxMsgType
+enum : uint32_t { CXM_COMMAND = 0x40 };                                        // CxMsgType
 enum : uint32_t { CXCMD_APPEAR = 19, CXCMD_DISAPPEAR = 21, CXCMD_KILL = 23 };  // CxMsgID
 
 #pragma GCC visibility push(default)

@@ -72,7 +72,6 @@ enum : uint32_t {
   WFLG_SIMPLE_REFRESH = 0x40,
   WFLG_BACKDROP = 0x100,
   WFLG_REPORTMOUSE = 0x200,
-  WFLG_GIMMEZEROZERO = 0x400,
   WFLG_BORDERLESS = 0x800,
   WFLG_ACTIVATE = 0x1000,
   WFLG_WINDOWACTIVE = 0x2000,
@@ -108,8 +107,6 @@ struct Window : Object {
 enum : uint32_t {
   WA_Left = 0x80000064,
   WA_Top = 0x80000065,
-  WA_Width = 0x80000066,
-  WA_Height = 0x80000067,
   WA_IDCMP = 0x8000006A,
   WA_Flags = 0x8000006B,
   WA_Title = 0x8000006E,

@@ -105,7 +105,7 @@ TEST_F(Pen, ProximityWaitsForThePump) {
   EXPECT_EQ(PenTypes(), Types({VYR_EVENT_PEN_MOTION}));
   // A pen whose window had gone once stayed near for ever.
   VYR_SendPenProximity(0, pen, window, false, false);
-  Destroy(window);
+  VYR_DestroyWindow(window);
   VYR_PumpEvents();
   EXPECT_EQ(PenTypes(), Types({VYR_EVENT_PEN_PROXIMITY_OUT}));
 }

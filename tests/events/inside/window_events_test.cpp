@@ -69,23 +69,29 @@ TEST_F(WindowEvents, ClosingTheLastVisibleWindowAsksToQuit) {
 
 // A program may destroy the window in the middle of any report about it.
 TEST_F(WindowEvents, WatchersMayDestroyTheWindow) {
-  VYR_AddEventWatch(
-      [](void *, VYR_Event *event) {
-        if (event->type != VYR_EVENT_WINDOW_DESTROYED)
-          if (VYR_Window *window = FindWindow(event->window.windowid)) Destroy(window);
-        return true;
-      },
-      nullptr);
-  VYR_SendWindowEvent(Open(), VYR_EVENT_WINDOW_CLOSE_REQUESTED, 0, 0);
+  VYR_EventFilter destroy = [](void *, VYR_Event *event) {
+    if (event->type != VYR_EVENT_WINDOW_DESTROYED)
+      if (VYR_Window *window = FindWindow(event->window.windowid)) VYR_DestroyWindow(window);
+    return true;
+  };
+  using Report = void (*)(VYR_Window *window);
+  for (Report report : {
+           Report([](VYR_Window *window) { VYR_SendWindowEvent(window, VYR_EVENT_WINDOW_RESIZED, 100, 100); }),
+           Report([](VYR_Window *window) { VYR_SendMouseMotion(0, window, 0, false, 5, 5); }),
+           Report([](VYR_Window *window) { VYR_SendMouseButton(0, window, 0, 1, true); }),
+           Report([](VYR_Window *window) { VYR_SendMouseWheel(0, window, 0, 0, 1, 0); }),
+           Report([](VYR_Window *window) { VYR_SetKeyboardFocus(window); }),
+           Report([](VYR_Window *window) { VYR_SendDropfile(window, nullptr, "file"); }),
+           Report([](VYR_Window *window) { VYR_SendWindowEvent(window, VYR_EVENT_WINDOW_CLOSE_REQUESTED, 0, 0); }),
+       }) {
+    VYR_Window *window = Open();
+    VYR_AddEventWatch(destroy, nullptr);
+    report(window);
+    VYR_RemoveEventWatch(destroy, nullptr);
+    EXPECT_EQ(Device()->windows, nullptr);
+    EXPECT_EQ(VYR_GetKeyboardFocus(), nullptr);
+  }
   EXPECT_TRUE(VYR_HasEvent(VYR_EVENT_QUIT));
-  VYR_SendWindowEvent(Open(), VYR_EVENT_WINDOW_RESIZED, 100, 100);
-  VYR_SendMouseMotion(0, Open(), 0, false, 5, 5);
-  VYR_SendMouseButton(0, Open(), 0, 1, true);
-  VYR_SendMouseWheel(0, Open(), 0, 0, 1, 0);
-  VYR_SetKeyboardFocus(Open());
-  EXPECT_EQ(VYR_GetKeyboardFocus(), nullptr);
-  VYR_SendDropfile(Open(), nullptr, "file");
-  EXPECT_EQ(Device()->windows, nullptr);
 }
 
 TEST_F(WindowEvents, DropsBeginAndEnd) {

@@ -1,0 +1,446 @@
+// The core of audio: its start and end, the choice of a driver, the tables of devices, and the events about them.
+// Audio starts, ends and is pumped on the main thread; the rest is for any thread.
+#include <vyr3/events.h>
+#include <vyr3/hints.h>
+#include <vyr3/number.h>
+#include <vyr3/properties.h>
+#include <vyr3/string.h>
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "audio_p.h"
+#include "base/owner.h"
+#include "core/hash_table.h"
+#include "core/objects.h"
+
+struct DeviceNumbers {
+  std::atomic<uint32_t> last{2};  // audio may end and start again, but no id returns
+};
+static PerOpener<DeviceNumbers> numbers;
+
+VYR_AudioDeviceID VYR_AssignAudioDeviceID(bool physical, bool recording) {
+  return ++numbers->last << 2 | physical << 1 | !recording;
+}
+bool VYR_IsAudioDevicePhysical(VYR_AudioDeviceID device) { return device & 2; }
+bool VYR_IsAudioDevicePlayback(VYR_AudioDeviceID device) { return device & 1; }
+
+bool AudioStarted() { return audio_driver->name || VYR_SetError("Audio subsystem is not initialized"); }
+
+int GetAudioHint(const char *name, int fallback) {
+  const char *hint = VYR_GetHint(name);
+  int value = hint ? VYR_StringToInt(hint) : 0;
+  return value > 0 ? value : fallback;
+}
+
+// ---- Drivers ----
+
+static constexpr const VYR_AudioBootstrap *kDrivers[] = {&kDummyAudio, &kMorphosAudio};
+
+int VYR_GetNumAudioDrivers() { return std::size(kDrivers); }
+const char *VYR_GetAudioDriver(int index) {
+  if (index < 0 || index >= VYR_GetNumAudioDrivers()) return InvalidParameter("index"), nullptr;
+  return kDrivers[index]->name;
+}
+const char *VYR_GetCurrentAudioDriver() { return audio_driver->name; }
+
+static void DetectOneOfEach(VYR_AudioDevice **playback, VYR_AudioDevice **recording) {
+  *playback = VYR_AddAudioDevice(false, "System audio playback device", nullptr, reinterpret_cast<void *>(1));
+  if (audio_driver->operations.has_recording_support)
+    *recording = VYR_AddAudioDevice(true, "System audio recording device", nullptr, reinterpret_cast<void *>(2));
+}
+
+// What a driver needn't do itself.
+static constexpr VYR_AudioDriverImpl kDefaultOperations = {
+    .detect_devices = DetectOneOfEach,
+    .open_device = [](VYR_AudioDevice *) { return NotSupported(); },
+    .post_open = [](VYR_AudioDevice *) { return true; },
+    .thread_init =
+        [](VYR_AudioDevice *device) {
+          VYR_SetCurrentThreadPriority(device->recording ? VYR_THREAD_PRIORITY_HIGH
+                                                         : VYR_THREAD_PRIORITY_TIME_CRITICAL);
+        },
+    .thread_deinit = [](VYR_AudioDevice *) {},
+    .wait_device = [](VYR_AudioDevice *) { return true; },
+    .wake_before_close = [](VYR_AudioDevice *) {},
+    .play_device = [](VYR_AudioDevice *, const uint8_t *, int) { return true; },
+    .get_device_buf = [](VYR_AudioDevice *, int *length) -> uint8_t * { return *length = 0, nullptr; },
+    .wait_recording_device = [](VYR_AudioDevice *) { return true; },
+    .record_device = [](VYR_AudioDevice *, void *, int) { return NotSupported(), -1; },
+    .flush_recording = [](VYR_AudioDevice *) {},
+    .close_device = [](VYR_AudioDevice *) {},
+    .free_device_handle = [](VYR_AudioDevice *) {},
+    .deinitialize_start = [] {},
+    .deinitialize = [] {},
+};
+
+static bool StartDriver(const VYR_AudioBootstrap *driver) {
+  audio_driver->operations = kDefaultOperations;
+  if (!driver->init(&audio_driver->operations)) return false;
+  audio_driver->name = driver->name;
+  audio_driver->description = driver->description;
+  return true;
+}
+
+// Those of that name, or without one those that need no asking.
+static bool TryDrivers(const char *name, size_t length, bool *tried) {
+  for (auto *driver : kDrivers) {
+    bool fits = name ? strlen(driver->name) == length && !VYR_CompareStringsCaselessBounded(driver->name, name, length)
+                     : !driver->demand_only;
+    if (!fits) continue;
+    *tried = true;
+    if (StartDriver(driver)) return true;
+  }
+  return false;
+}
+
+// wanted lists names, with commas between them.
+static bool ChooseDriver(const char *wanted) {
+  bool tried = false;
+  if ((!wanted || !*wanted) && TryDrivers(nullptr, 0, &tried)) return true;
+  for (const char *name = wanted; name && *name;) {
+    size_t length = strcspn(name, ",");
+    if (TryDrivers(name, length, &tried)) return true;
+    name += length + (name[length] == ',');
+  }
+  if (tried) return false;  // the driver has said why
+  return wanted ? VYR_SetError("Audio target '%s' not available", wanted) : VYR_SetError("No available audio device");
+}
+
+// ---- Start and end ----
+
+static uint32_t HashDevice(void *, const void *key) { return uint32_t(FromHash(key) >> 2); }
+
+static bool CreateCore() {
+  auto create_table = [] { return VYR_CreateHashTable(0, false, HashDevice, VYR_KeyMatchID, nullptr, nullptr); };
+  audio_driver->pending_tail = &audio_driver->pending_events;
+  return (audio_driver->device_lock = VYR_CreateRWLock()) && (audio_driver->physical_devices = create_table()) &&
+         (audio_driver->logical_devices = create_table());
+}
+
+static void DestroyCore() {
+  VYR_DestroyRWLock(audio_driver->device_lock);
+  VYR_DestroyHashTable(audio_driver->physical_devices);
+  VYR_DestroyHashTable(audio_driver->logical_devices);
+  *audio_driver = {};
+}
+
+// Calls function(device) for each physical device until it returns false. Nobody changes the table meanwhile.
+template <class Function>
+static void ForEachDevice(Function function) {
+  ReadingCore lock;
+  if (!audio_driver->physical_devices) return;
+  auto call = [](void *data, const VYR_HashTable *, const void *, const void *device) {
+    return (*static_cast<Function *>(data))(static_cast<VYR_AudioDevice *>(const_cast<void *>(device)));
+  };
+  VYR_IterateHashTable(audio_driver->physical_devices, call, &function);
+}
+
+static VYR_AudioDevice *GetFirstAddedDevice(bool recording) {
+  VYR_AudioDevice *first = nullptr;
+  ForEachDevice([&](VYR_AudioDevice *device) {
+    if (device->recording == recording && (!first || device->id < first->id)) first = device;
+    return true;
+  });
+  return first;
+}
+
+bool VYR_InitAudio(const char *driver_name) {
+  if (audio_driver->name) VYR_QuitAudio();
+  if (!driver_name) driver_name = VYR_GetHint("VYR_AUDIO_DRIVER");
+  if (!CreateCore() || !ChooseDriver(driver_name)) return DestroyCore(), false;
+  VYR_LogChosenBackend("audio", audio_driver->name);
+
+  VYR_AudioDevice *playback = nullptr, *recording = nullptr;
+  audio_driver->operations.detect_devices(&playback, &recording);
+  if (!playback) playback = GetFirstAddedDevice(false);
+  if (!recording) recording = GetFirstAddedDevice(true);
+  for (VYR_AudioDevice *device : {playback, recording})
+    if (device) VYR_RefPhysicalAudioDevice(device);
+  WritingCore lock;
+  if (playback) audio_driver->default_playback = playback->id;
+  if (recording) audio_driver->default_recording = recording->id;
+  return true;
+}
+
+static void DestroyDevice(VYR_AudioDevice *device) {
+  VYR_LockMutex(device->lock);
+  while (device->logical_devices) VYR_DestroyLogicalAudioDevice(device->logical_devices);
+  VYR_ClosePhysicalAudioDevice(device);
+  audio_driver->operations.free_device_handle(device);
+  VYR_UnlockMutex(device->lock);
+  VYR_DestroyCondition(device->close_condition);
+  VYR_DestroyMutex(device->lock);
+  VYR_FreeMemory(device->channel_map);
+  VYR_FreeMemory(device->name);
+  VYR_FreeMemory(device);
+}
+
+// Takes the first stream off the core's list.
+static VYR_AudioStream *TakeStream() {
+  WritingCore lock;
+  VYR_AudioStream *stream = audio_driver->streams;
+  if (!stream) return nullptr;
+  audio_driver->streams = stream->next;
+  if (stream->next) stream->next->previous = nullptr;
+  stream->next = nullptr;
+  return stream;
+}
+
+void VYR_QuitAudio() {
+  if (!audio_driver->name) return;
+  audio_driver->operations.deinitialize_start();
+  while (VYR_AudioStream *stream = TakeStream())
+    if (stream->device_stream ||
+        VYR_GetBooleanProperty(stream->properties, VYR_PROP_AUDIOSTREAM_AUTO_CLEANUP_BOOLEAN, true))
+      VYR_DestroyAudioStream(stream);
+
+  VYR_HashTable *physical_devices, *logical_devices;
+  PendingAudioEvent *event;
+  {
+    WritingCore lock;
+    audio_driver->shutting_down = true;
+    event = std::exchange(audio_driver->pending_events, nullptr);
+    audio_driver->pending_tail = &audio_driver->pending_events;
+    physical_devices = std::exchange(audio_driver->physical_devices, nullptr);
+    logical_devices = std::exchange(audio_driver->logical_devices, nullptr);
+  }
+  while (event) VYR_FreeMemory(std::exchange(event, event->next));
+  auto destroy = [](void *, const VYR_HashTable *, const void *, const void *device) {
+    return DestroyDevice(static_cast<VYR_AudioDevice *>(const_cast<void *>(device))), true;
+  };
+  VYR_IterateHashTable(physical_devices, destroy, nullptr);
+  VYR_DestroyHashTable(physical_devices);
+  VYR_DestroyHashTable(logical_devices);
+  audio_driver->operations.deinitialize();
+  DestroyCore();
+}
+
+// ---- Devices of the driver ----
+
+void VYR_UpdatedAudioDeviceFormat(VYR_AudioDevice *device) {
+  device->buffer_size = device->sample_frames * VYR_AUDIO_FRAMESIZE(device->spec);
+  device->silence_value = VYR_GetSilenceValueForFormat(device->spec.format);
+  int as_floats = device->sample_frames * device->spec.channels * int(sizeof(float));
+  device->work_buffer_size = std::max(device->buffer_size, as_floats);
+}
+
+int VYR_GetDefaultSampleFrames(int frequency) {
+  constexpr int kMost = 1 << 20;
+  int usual = frequency <= 22050 ? 512 : frequency <= 48000 ? 1024 : frequency <= 96000 ? 2048 : 4096;
+  return std::min(GetAudioHint("VYR_AUDIO_DEVICE_SAMPLE_FRAMES", usual), kMost);
+}
+
+static bool EnterDevice(VYR_AudioDevice *device) {
+  WritingCore lock;
+  if (audio_driver->shutting_down ||
+      !VYR_InsertIntoHashTable(audio_driver->physical_devices, HashNumber(device->id), device, false))
+    return false;
+  ++(device->recording ? audio_driver->recording_count : audio_driver->playback_count);
+  return true;
+}
+
+VYR_AudioDevice *VYR_AddAudioDevice(bool recording, const char *name, const VYR_AudioSpec *spec, void *handle) {
+  OwnedMemory<VYR_AudioDevice> made(AllocateRecord<VYR_AudioDevice>());
+  if (!made) return nullptr;
+  VYR_AudioDevice *device = made.Get();
+  if (spec) device->spec = *spec;
+  if (!device->spec.format) device->spec.format = VYR_AUDIO_S16;
+  if (!device->spec.channels) device->spec.channels = recording ? 1 : 2;
+  if (!device->spec.freq) device->spec.freq = 44100;
+  device->default_spec = device->spec;
+  device->sample_frames = VYR_GetDefaultSampleFrames(device->spec.freq);
+  device->silence_value = VYR_GetSilenceValueForFormat(device->spec.format);
+  device->operations = &audio_driver->operations;
+  device->recording = recording;
+  device->handle = handle;
+  device->references = 1;
+  device->id = VYR_AssignAudioDeviceID(true, recording);
+
+  OwnedMemory<char> copy(VYR_DuplicateString(name));
+  Owner<VYR_Mutex, VYR_DestroyMutex> lock(VYR_CreateMutex());
+  Owner<VYR_Condition, VYR_DestroyCondition> condition(VYR_CreateCondition());
+  device->name = copy.Get();
+  device->lock = lock.Get();
+  device->close_condition = condition.Get();
+  if (!copy || !lock || !condition || !EnterDevice(device)) return nullptr;
+  copy.Take(), lock.Take(), condition.Take();
+  QueueAudioEvent(VYR_EVENT_AUDIO_DEVICE_ADDED, device->id);
+  return made.Take();
+}
+
+VYR_AudioDevice *VYR_FindPhysicalAudioDeviceByCallback(bool (*callback)(VYR_AudioDevice *device, void *userdata),
+                                                       void *userdata) {
+  if (!AudioStarted()) return nullptr;
+  VYR_AudioDevice *found = nullptr;
+  ForEachDevice([&](VYR_AudioDevice *device) {
+    if (callback(device, userdata)) found = device;
+    return !found;
+  });
+  if (!found) VYR_SetError("Device not found");
+  return found;
+}
+
+VYR_AudioDevice *VYR_FindPhysicalAudioDeviceByHandle(void *handle) {
+  auto has_handle = [](VYR_AudioDevice *device, void *handle) { return device->handle == handle; };
+  return VYR_FindPhysicalAudioDeviceByCallback(has_handle, handle);
+}
+
+// ---- References and lookups ----
+
+void VYR_RefPhysicalAudioDevice(VYR_AudioDevice *device) { ++device->references; }
+
+void VYR_UnrefPhysicalAudioDevice(VYR_AudioDevice *device) {
+  if (--device->references) return;
+  {
+    WritingCore lock;
+    if (audio_driver->physical_devices &&
+        VYR_RemoveFromHashTable(audio_driver->physical_devices, HashNumber(device->id)))
+      --(device->recording ? audio_driver->recording_count : audio_driver->playback_count);
+  }
+  DestroyDevice(device);
+}
+
+void VYR_ObtainPhysicalAudioDevice(VYR_AudioDevice *device) {
+  VYR_RefPhysicalAudioDevice(device);
+  VYR_LockMutex(device->lock);
+}
+
+void VYR_ReleaseAudioDevice(VYR_AudioDevice *device) {
+  VYR_UnlockMutex(device->lock);
+  VYR_UnrefPhysicalAudioDevice(device);
+}
+
+// The core is locked for all three.
+template <class Device>
+static Device *Find(const VYR_HashTable *table, VYR_AudioDeviceID id) {
+  const void *found = nullptr;
+  if (table) VYR_FindInHashTable(table, HashNumber(id), &found);
+  return static_cast<Device *>(const_cast<void *>(found));
+}
+static VYR_LogicalAudioDevice *FindLogical(VYR_AudioDeviceID id) {
+  return Find<VYR_LogicalAudioDevice>(audio_driver->logical_devices, id);
+}
+// A device whose last reference has gone is as good as destroyed.
+static VYR_AudioDevice *TakeReference(VYR_AudioDevice *device) {
+  int references = device ? device->references.load() : 0;
+  while (references && !device->references.compare_exchange_weak(references, references + 1)) {}
+  return references ? device : nullptr;
+}
+
+static VYR_AudioDevice *NoSuchDevice() {
+  VYR_SetError("Invalid audio device instance ID");
+  return nullptr;
+}
+
+// A logical device goes, or moves to another physical one, only while its physical one is locked.
+VYR_LogicalAudioDevice *VYR_GetAudioDevice(VYR_AudioDeviceID id, VYR_AudioDevice **physical_device) {
+  *physical_device = nullptr;
+  if (!AudioStarted()) return nullptr;
+  for (;;) {
+    VYR_AudioDevice *device;
+    {
+      ReadingCore lock;
+      VYR_LogicalAudioDevice *logical = VYR_IsAudioDevicePhysical(id) ? nullptr : FindLogical(id);
+      device = TakeReference(logical ? logical->physical_device.load() : nullptr);
+    }
+    if (!device) return NoSuchDevice(), nullptr;
+    VYR_LockMutex(device->lock);
+    VYR_LogicalAudioDevice *logical;
+    {
+      ReadingCore lock;
+      logical = FindLogical(id);
+    }
+    if (logical && logical->physical_device == device) return *physical_device = device, logical;
+    VYR_ReleaseAudioDevice(device);
+  }
+}
+
+VYR_AudioDevice *VYR_GetPhysicalAudioDevice(VYR_AudioDeviceID id) {
+  VYR_AudioDevice *device;
+  if (!VYR_IsAudioDevicePhysical(id)) return VYR_GetAudioDevice(id, &device), device;
+  if (!AudioStarted()) return nullptr;
+  {
+    ReadingCore lock;
+    device = TakeReference(Find<VYR_AudioDevice>(audio_driver->physical_devices, id));
+  }
+  if (!device) return NoSuchDevice();
+  VYR_LockMutex(device->lock);
+  return device;
+}
+
+VYR_AudioDeviceID ResolveAudioDeviceID(VYR_AudioDeviceID id) {
+  ReadingCore lock;
+  if (id == VYR_AUDIO_DEVICE_DEFAULT_PLAYBACK) return audio_driver->default_playback;
+  return id == VYR_AUDIO_DEVICE_DEFAULT_RECORDING ? audio_driver->default_recording : id;
+}
+
+VYR_AudioDevice *VYR_GetDefaultAudioDevice(VYR_AudioDeviceID id) {
+  if (!AudioStarted()) return nullptr;
+  for (;;) {
+    VYR_AudioDeviceID current = ResolveAudioDeviceID(id);
+    if (!current && id) return VYR_SetError("No default audio device available"), nullptr;
+    VYR_AudioDevice *device = VYR_GetPhysicalAudioDevice(current);
+    if (current == ResolveAudioDeviceID(id)) return device;
+    if (device) VYR_ReleaseAudioDevice(device);
+  }
+}
+
+static VYR_AudioDeviceID *GetDevices(bool recording, int *count) {
+  if (count) *count = 0;
+  if (!AudioStarted()) return nullptr;
+  ReadingCore lock;
+  int room = recording ? audio_driver->recording_count : audio_driver->playback_count, found = 0;
+  auto *ids = static_cast<VYR_AudioDeviceID *>(VYR_AllocateMemory((room + 1) * sizeof(VYR_AudioDeviceID)));
+  if (!ids) return nullptr;
+  ForEachDevice([&](VYR_AudioDevice *device) {
+    if (device->recording == recording && device->zombie == kDevicePresent && found < room) ids[found++] = device->id;
+    return true;
+  });
+  ids[found] = 0;
+  if (count) *count = found;
+  return ids;
+}
+VYR_AudioDeviceID *VYR_GetAudioPlaybackDevices(int *count) { return GetDevices(false, count); }
+VYR_AudioDeviceID *VYR_GetAudioRecordingDevices(int *count) { return GetDevices(true, count); }
+
+// ---- Events ----
+
+void QueueAudioEvent(uint32_t type, VYR_AudioDeviceID device) {
+  auto *event = AllocateRecord<PendingAudioEvent>();
+  if (!event) return;
+  event->type = type;
+  event->device = device;
+  WritingCore lock;
+  *audio_driver->pending_tail = event;
+  audio_driver->pending_tail = &event->next;
+}
+
+static void Post(const PendingAudioEvent &pending) {
+  if (pending.type == kCloseAudioDevice) return VYR_CloseAudioDevice(pending.device);
+  if (!VYR_EventEnabled(pending.type)) return;
+  VYR_Event event = {};
+  event.type = VYR_EventType(pending.type);
+  event.audio_device.which = pending.device;
+  event.audio_device.recording = !VYR_IsAudioDevicePlayback(pending.device);
+  VYR_PushEvent(&event);
+}
+
+void VYR_UpdateAudio() {
+  if (!audio_driver->name) return;
+  {
+    ReadingCore lock;
+    if (!audio_driver->pending_events) return;
+  }
+  PendingAudioEvent *event;
+  {
+    WritingCore lock;
+    event = std::exchange(audio_driver->pending_events, nullptr);
+    audio_driver->pending_tail = &audio_driver->pending_events;
+  }
+  while (event) {
+    Post(*event);
+    VYR_FreeMemory(std::exchange(event, event->next));
+  }
+}

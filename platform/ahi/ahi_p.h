@@ -1,0 +1,59 @@
+// Where the sounds of ahi.device go and come from: files and the machine's sound system. Samples are little-endian, in
+// the order of channels of WAV files.
+#pragma once
+#include <cstddef>
+#include <cstdint>
+#include <cstdio>
+#include <memory>
+#include <vector>
+
+inline namespace morphos {
+
+constexpr uint64_t kSecond = 1000000000;
+
+struct SoundFormat {
+  int bits, channels;
+  uint32_t frequency;
+  bool operator==(const SoundFormat &) const = default;
+  size_t FrameSize() const { return bits / 8 * channels; }
+};
+
+// A WAV file that grows. One thread at a time.
+class WavWriter {
+ public:
+  WavWriter(const char *path, const SoundFormat &format);
+  ~WavWriter();
+  void Write(const uint8_t *frames, size_t count);
+  void WriteSilence(uint64_t frames);
+  void WriteSizes();  // makes the file complete for now
+  const SoundFormat format;
+
+ private:
+  FILE *file_;
+  uint64_t bytes_ = 0;
+};
+
+struct WavSound {
+  SoundFormat format = {};
+  std::vector<uint8_t> samples;
+
+  bool Read(const char *path);  // 16 and 32 bits
+  // Copies frames in another format, silence beyond the end.
+  void Copy(uint64_t position, size_t count, const SoundFormat &to, void *frames) const;
+};
+
+// The machine's sound system, with one sound to play or one recording. One thread at a time.
+class HostSound {
+ public:
+  static std::unique_ptr<HostSound> Open(const SoundFormat &format, bool recording);  // null without one
+  ~HostSound();
+  // Both wait as long as the sound takes. False when the system can't any longer.
+  bool Play(const uint8_t *frames, size_t count);
+  bool Record(uint8_t *frames, size_t count);  // in the machine's byte order
+  const SoundFormat format;
+
+ private:
+  HostSound(const SoundFormat &format, void *stream) : format(format), stream_(stream) {}
+  void *stream_;
+};
+}  // namespace morphos

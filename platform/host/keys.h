@@ -1,0 +1,40 @@
+// The user's real keyboard: which raw key of the system each key is, and what it types. One thread at a time.
+#pragma once
+#include <cstdint>
+
+#include "platform/host/x11.h"
+
+inline namespace morphos {
+
+enum : uint8_t { kLetterKey = 0x2C };  // stands for keys that the system doesn't have
+
+// What each raw key types: alone, with shift, with caps lock, with both. 0 for nothing.
+struct KeyLayout {
+  uint32_t characters[128][4];
+};
+
+class HostKeyboard {
+ public:
+  void Open(const x11::Library *x, x11::Display *display);
+
+  uint8_t RawKey(unsigned code) const;
+  uint32_t Type(x11::InputEvent *press);  // the character, composed with those before; 0 for none
+  KeyLayout ReadLayout() const;
+
+ private:
+  uint32_t Character(x11::Id symbol) const;
+  x11::Id Compose(x11::Id symbol);
+
+  const x11::Library *x_ = nullptr;
+  x11::Display *display_ = nullptr;
+  uint32_t (*to_character_)(uint32_t) = nullptr;
+  struct Composer {
+    void *state = nullptr;
+    int (*Feed)(void *, uint32_t);
+    int (*Status)(void *);
+    uint32_t (*Result)(void *);
+    void (*Reset)(void *);
+  } composer_;
+};
+
+}  // namespace morphos

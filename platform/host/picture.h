@@ -1,0 +1,41 @@
+// A picture for the user's desktop, in memory shared with it where that works. One thread.
+#pragma once
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+#include "platform/host/x11.h"
+#include "platform/intuition/host.h"
+
+inline namespace morphos {
+
+class HostPicture {
+ public:
+  // False when the desktop has no pixels of 32 bits, or no memory is left.
+  bool Open(const x11::Library *x, x11::Display *display);
+  bool Resize(int width, int height);  // not while IsBusy
+
+  int width() const { return width_; }
+  int height() const { return height_; }
+  size_t pitch() const { return size_t(width_) * 4; }
+  uint32_t *pixels() { return pixels_; }
+
+  void Show(x11::Id window, const std::vector<Area> &areas);  // busy until the desktop has read them
+  bool IsBusy() const { return busy_; }
+  void TakeEvent(const x11::Event &event);
+
+ private:
+  bool Share(size_t size);
+  void Release();
+
+  const x11::Library *x_ = nullptr;
+  x11::Display *display_ = nullptr;
+  x11::Image *image_ = nullptr;
+  uint32_t *pixels_ = nullptr;
+  size_t size_ = 0;  // of the memory
+  int width_ = 0, height_ = 0;
+  x11::SharedMemory shared_ = {};
+  bool can_share_ = false, is_shared_ = false, busy_ = false;
+};
+
+}  // namespace morphos

@@ -1,0 +1,168 @@
+// The part of the desktop's window system that the viewer uses, found at run time: neither building nor running needs
+// its packages. Records lie in memory as its libraries expect them.
+#pragma once
+
+inline namespace morphos {
+namespace x11 {
+
+struct Display;
+struct Visual;
+struct Context;
+using Id = unsigned long;  // windows, atoms, pointers, symbols of keys
+
+struct Image {
+  int width, height, x_offset, format;
+  char *data;
+  int byte_order, unit, bit_order, pad, depth, pitch, bits_per_pixel;
+  unsigned long red_mask, green_mask, blue_mask;  // more follows
+};
+struct WindowSettings {
+  Id back_picture;
+  unsigned long back_color;
+  Id border_picture;
+  unsigned long border_color;
+  int bit_gravity;  // more follows
+};
+enum : unsigned long { kSetBitGravity = 0x10 };
+enum : int { kLeftTop = 1 };  // WindowSettings::bit_gravity
+struct SharedMemory {
+  Id segment;
+  int number;
+  char *address;
+  int read_only;
+};
+
+enum EventType : int {
+  kKeyPress = 2,
+  kKeyRelease,
+  kButtonPress,
+  kButtonRelease,
+  kMotion,
+  kEnter,
+  kFocusIn = 9,
+  kFocusOut,
+  kExpose = 12,
+  kConfigure = 22,
+  kClientMessage = 33,
+  kMapping,
+};
+struct EventHead {
+  int type;
+  unsigned long serial;
+  int sent;
+  Display *display;
+  Id window;
+};
+struct InputEvent : EventHead {  // keys, buttons, the pointer; kEnter: up to root_y
+  Id root, child;
+  unsigned long time;
+  int x, y, root_x, root_y;
+  unsigned state;
+  unsigned detail;  // key or button
+  int same_screen;
+};
+struct AreaEvent : EventHead {  // kExpose
+  int x, y, width, height, count;
+};
+struct BoxEvent : EventHead {  // kConfigure
+  Id changed;
+  int x, y, width, height;
+};
+struct MessageEvent : EventHead {
+  Id type;
+  int format;
+  long words[5];
+};
+union Event {
+  EventHead head;
+  InputEvent input;
+  AreaEvent area;
+  BoxEvent box;
+  MessageEvent message;
+  long space[24];
+};
+struct ErrorEvent {
+  int type;
+  Display *display;  // more follows
+};
+
+enum : unsigned { kShift = 1, kLock = 2, kControl = 4, kAlt = 8, kCommand = 0x40 };  // InputEvent::state
+enum : long {                                                                        // what a window wants to hear of
+  kKeyEvents = 0x3,
+  kButtonEvents = 0xC,
+  kEnterEvents = 0x10,
+  kMotionEvents = 0x40,
+  kExposeEvents = 0x8000,
+  kBoxEvents = 0x20000,
+  kFocusEvents = 0x200000,
+};
+enum : int { kPixels = 2 };  // Image::format
+
+using ErrorHandler = int (*)(Display *, ErrorEvent *);
+using ExitHandler = void (*)(Display *, void *);
+
+// The functions of the same names after an X; those of the last groups may be null.
+struct Library {
+  int (*InitThreads)();
+  Display *(*OpenDisplay)(const char *);
+  int (*ConnectionNumber)(Display *);
+  int (*Pending)(Display *);
+  int (*NextEvent)(Display *, Event *);
+  int (*Flush)(Display *);
+  int (*Sync)(Display *, int);
+  int (*Free)(void *);
+  ErrorHandler (*SetErrorHandler)(ErrorHandler);
+
+  int (*DefaultScreen)(Display *);
+  int (*DefaultDepth)(Display *, int);
+  int (*DisplayWidth)(Display *, int);
+  int (*DisplayHeight)(Display *, int);
+  int (*ImageByteOrder)(Display *);
+  Visual *(*DefaultVisual)(Display *, int);
+  Context *(*DefaultGC)(Display *, int);
+  Id (*DefaultRootWindow)(Display *);
+
+  Id (*CreateSimpleWindow)(Display *, Id, int, int, unsigned, unsigned, unsigned, Id, Id);
+  int (*SelectInput)(Display *, Id, long);
+  int (*MapRaised)(Display *, Id);
+  int (*ChangeWindowAttributes)(Display *, Id, unsigned long, WindowSettings *);
+  Id (*InternAtom)(Display *, const char *, int);
+  int (*SetWMProtocols)(Display *, Id, Id *, int);
+  int (*ChangeProperty)(Display *, Id, Id, Id, int, int, const unsigned char *, int);
+
+  Id (*CreateBitmapFromData)(Display *, Id, const char *, unsigned, unsigned);
+  Id (*CreatePixmapCursor)(Display *, Id, Id, void *, void *, unsigned, unsigned);
+  int (*DefineCursor)(Display *, Id, Id);
+  int (*WarpPointer)(Display *, Id, Id, int, int, unsigned, unsigned, int, int);
+  int (*GrabPointer)(Display *, Id, int, unsigned, int, int, Id, Id, unsigned long);
+  int (*UngrabPointer)(Display *, unsigned long);
+  int (*QueryPointer)(Display *, Id, Id *, Id *, int *, int *, int *, int *, unsigned *);
+
+  int (*LookupString)(InputEvent *, char *, int, Id *, void *);
+  int (*RefreshKeyboardMapping)(Event *);
+  int (*kbSetDetectableAutoRepeat)(Display *, int, int *);
+  int (*kbLookupKeySym)(Display *, unsigned char, unsigned, unsigned *, Id *);
+
+  Image *(*CreateImage)(Display *, Visual *, unsigned, int, int, char *, unsigned, unsigned, int, int);
+  int (*PutImage)(Display *, Id, Context *, Image *, int, int, int, int, unsigned, unsigned);
+
+  // Since 2020.
+  void (*SetIOErrorExitHandler)(Display *, ExitHandler, void *);
+
+  // Pictures in shared memory: all or none of them.
+  int (*ShmQueryExtension)(Display *);
+  int (*ShmGetEventBase)(Display *);
+  Image *(*ShmCreateImage)(Display *, Visual *, unsigned, int, char *, SharedMemory *, unsigned, unsigned);
+  int (*ShmAttach)(Display *, SharedMemory *);
+  int (*ShmDetach)(Display *, SharedMemory *);
+  int (*ShmPutImage)(Display *, Id, Context *, Image *, int, int, int, int, unsigned, unsigned, int);
+};
+
+bool Load(Library *library);  // false: this machine has none
+
+// Opens the user's desktop; null when there is none. Its errors no longer end the program, but are counted.
+Display *Connect(const Library *library);
+int CountErrors();
+
+}  // namespace x11
+}  // namespace morphos

@@ -1,0 +1,101 @@
+// Monitors, their modes, and the display database. Any thread.
+#include <algorithm>
+
+#include "platform/intuition/intuition_p.h"
+
+inline namespace morphos {
+namespace {
+constexpr int kWidth = 1280, kHeight = 720;  // of the first monitor, until somebody shows it
+constexpr uint32_t kModesOfMonitor = 0x10000;
+
+struct Size {
+  int width, height, depth;
+};
+constexpr Size kModes[] = {{640, 480, 32},  {800, 600, 32},   {1024, 768, 32}, {1280, 720, 32}, {1280, 1024, 32},
+                           {1600, 900, 32}, {1920, 1080, 32}, {640, 480, 16},  {800, 600, 16},  {640, 480, 8}};
+
+void AddMode(MonitorRecord *monitor, const Size &size) {
+  uint32_t id = uint32_t(monitor->number + 1) * kModesOfMonitor + uint32_t(monitor->modes.size());
+  monitor->modes.push_back(new ModeRecord{{Object::kMode}, monitor, id, size.width, size.height, size.depth});
+}
+
+template <class Record>
+Object **MakeList(const std::vector<Record *> &records) {
+  auto **list = new Object *[records.size() + 1]();
+  std::copy(records.begin(), records.end(), list);
+  return list;
+}
+}  // namespace
+
+Desk &TheDesk() {
+  static constinit Desk *desk = nullptr;  // never destroyed: programs may end late
+  if (!desk) {
+    desk = new Desk;
+    AddPublicScreen(AddMonitorRecord("Monitor", kWidth, kHeight), "Workbench");
+  }
+  return *desk;
+}
+
+MonitorRecord *AddMonitorRecord(const char *name, int width, int height) {
+  auto *monitor = new MonitorRecord{{Object::kMonitor}, name, int(TheDesk().monitors.size())};
+  AddMode(monitor, {width, height, 32});
+  for (const Size &size : kModes) AddMode(monitor, size);
+  TheDesk().monitors.push_back(monitor);
+  return monitor;
+}
+
+MonitorRecord *MonitorNumber(int number) {
+  auto &monitors = TheDesk().monitors;
+  return monitors[size_t(number) < monitors.size() ? size_t(number) : 0];
+}
+
+ModeRecord *FindMode(uint32_t id) {
+  for (auto *monitor : TheDesk().monitors)
+    for (auto *mode : monitor->modes)
+      if (mode->id == id && monitor->present) return mode;
+  return nullptr;
+}
+
+Object **GetMonitorList(const TagItem *) {
+  if (Fails("GetMonitorList")) return nullptr;
+  Change change;
+  std::vector<MonitorRecord *> present;
+  for (auto *monitor : TheDesk().monitors)
+    if (monitor->present) present.push_back(monitor);
+  return MakeList(present);
+}
+void FreeMonitorList(Object **monitors) { delete[] monitors; }
+
+Object **GetDisplayModeList(Object *monitor, const TagItem *) {
+  if (!monitor || monitor->kind != Object::kMonitor || Fails("GetDisplayModeList")) return nullptr;
+  Change change;
+  return MakeList(static_cast<MonitorRecord *>(monitor)->modes);
+}
+void FreeDisplayModeList(Object **modes) { delete[] modes; }
+
+DisplayInfo *FindDisplayInfo(uint32_t mode_id) {
+  Change change;
+  return reinterpret_cast<DisplayInfo *>(FindMode(mode_id));
+}
+
+template <class Info>
+static uint32_t Give(const Info &info, void *data, uint32_t size) {
+  if (size < sizeof info) return 0;
+  *static_cast<Info *>(data) = info;
+  return sizeof info;
+}
+
+uint32_t GetDisplayInfoData(DisplayInfo *handle, void *data, uint32_t size, uint32_t tag, uint32_t mode_id) {
+  if (Fails("GetDisplayInfoData")) return 0;
+  Change change;
+  auto *mode = handle ? reinterpret_cast<ModeRecord *>(handle) : FindMode(mode_id);
+  if (!mode) return 0;
+  if (tag == DTAG_DIMS)
+    return Give(DimensionInfo{{0, 0, int16_t(mode->width - 1), int16_t(mode->height - 1)}, uint16_t(mode->depth)}, data,
+                size);
+  if (tag != DTAG_MNTR) return 0;
+  constexpr int kClocksOfPicture = int(1 / (60 * 280e-9));
+  int rows = mode->height * 21 / 20;
+  return Give(MonitorInfo{uint16_t(rows), uint16_t((kClocksOfPicture + rows / 2) / rows)}, data, size);
+}
+}  // namespace morphos

@@ -1,0 +1,74 @@
+// The end of a picture, and the pace at which pictures follow one another. One thread a renderer.
+#include <vyr3/timer.h>
+
+#include <cstring>
+
+#include "render_p.h"
+
+// The window's shape, drawn last, leaves of the picture what the shape's alpha covers.
+static bool UpdateShape(VYR_Renderer *renderer) {
+  auto *shape = static_cast<VYR_Surface *>(
+      VYR_GetPointerProperty(VYR_GetWindowProperties(renderer->window), "VYR.window.shape", nullptr));
+  if (shape != renderer->shape_surface) {
+    if (renderer->shape_texture) VYR_DestroyTexture(renderer->shape_texture);
+    renderer->shape_texture = shape ? VYR_CreateTextureFromSurface(renderer, shape) : nullptr;
+    renderer->shape_surface = shape;
+    constexpr auto kKeepUnderAlpha = VYR_BlendMode(0x05110511);
+    // Without this mode the shape itself would be painted over the picture.
+    if (renderer->shape_texture && !VYR_SetTextureBlendMode(renderer->shape_texture, kKeepUnderAlpha)) {
+      VYR_DestroyTexture(renderer->shape_texture);
+      renderer->shape_texture = nullptr;
+    }
+  }
+  return renderer->shape_texture;
+}
+
+// Keeps presents on a grid of whole intervals: a late picture is not made up for.
+static void Pace(VYR_Renderer *renderer) {
+  uint64_t interval = renderer->simulate_vsync_interval_ns, &last = renderer->last_present_ns;
+  if (!interval) return;
+  uint64_t now = VYR_GetTicksNS(), elapsed = now - last;
+  if (last && elapsed < interval) {
+    VYR_DelayPrecise(last + interval - now);
+    now = VYR_GetTicksNS();
+    elapsed = now - last;
+  }
+  if (!last || elapsed > 1'000'000'000) last = now;
+  else last += elapsed / interval * interval;
+}
+
+bool VYR_RenderPresent(VYR_Renderer *renderer) {
+  if (!CheckRenderer(renderer)) return false;
+  if (renderer->target && (renderer->window || strcmp(renderer->name, "gpu"))) {
+    return VYR_SetError("You can't present on a render target");
+  }
+  if (renderer->transparent_window && UpdateShape(renderer)) {
+    VYR_RenderTexture(renderer, renderer->shape_texture, nullptr, nullptr);
+  }
+  VYR_RunRenderCommandQueue(renderer);
+  bool presented = renderer->ops.render_present(renderer);
+  if (renderer->simulate_vsync || (!presented && renderer->wanted_vsync)) Pace(renderer);
+  return true;
+}
+
+bool VYR_SetRenderVSync(VYR_Renderer *renderer, int vsync) {
+  if (!CheckRenderer(renderer)) return false;
+  renderer->wanted_vsync = vsync;
+  if (renderer->software && !renderer->window) return !vsync || NotSupported();
+  if (renderer->software && VYR_SetWindowSurfaceVSync(renderer->window, vsync)) {
+    renderer->simulate_vsync = false;
+    return true;
+  }
+  if (!renderer->ops.set_vsync || !renderer->ops.set_vsync(renderer, vsync)) {
+    if (vsync != 0 && vsync != 1) return NotSupported();
+    renderer->simulate_vsync = vsync;
+  }
+  return VYR_SetNumberProperty(VYR_GetRendererProperties(renderer), "VYR.renderer.vsync", vsync);
+}
+
+bool VYR_GetRenderVSync(VYR_Renderer *renderer, int *vsync) {
+  if (vsync) *vsync = 0;
+  if (!CheckRenderer(renderer)) return false;
+  if (vsync) *vsync = int(VYR_GetNumberProperty(VYR_GetRendererProperties(renderer), "VYR.renderer.vsync", 0));
+  return true;
+}

@@ -1,0 +1,392 @@
+// Devices on the driver without sound: what they open as, what their streams hear and say, and many threads at once.
+#include <gtest/gtest.h>
+#include <vyr3/vyr3.h>
+
+#include <atomic>
+#include <chrono>
+#include <cstdlib>
+#include <functional>
+#include <memory>
+#include <random>
+#include <thread>
+#include <vector>
+
+#include "tests/sweep.h"
+
+namespace {
+
+constexpr VYR_AudioSpec kStereo = {VYR_AUDIO_S16, 2, 44100}, kFloats = {VYR_AUDIO_F32, 2, 44100};
+constexpr auto kPlayback = VYR_AUDIO_DEVICE_DEFAULT_PLAYBACK, kRecording = VYR_AUDIO_DEVICE_DEFAULT_RECORDING;
+
+void SetHint(const char *name, const char *value) { VYR_SetHintWithPriority(name, value, VYR_HINT_OVERRIDE); }
+
+bool WaitFor(const std::function<bool()> &condition) {
+  for (int i = 0; i < 2500; ++i) {
+    if (condition()) return true;
+    VYR_Delay(2);
+  }
+  return false;
+}
+
+struct AudioDevice : testing::Test {
+  AudioDevice() {
+    SetHint("VYR_AUDIO_DRIVER", "dummy");
+    SetHint("VYR_AUDIO_DUMMY_TIMESCALE", "0.1");
+    EXPECT_TRUE(VYR_Init(VYR_INIT_AUDIO)) << VYR_GetError();
+  }
+  ~AudioDevice() override { VYR_Quit(); }
+};
+
+// Keeps the last buffer that a device mixed or recorded.
+struct Listener {
+  std::atomic<int> buffers = 0;
+  std::atomic<float> left = 0, right = 0;
+
+  static void Hear(void *data, const VYR_AudioSpec *spec, float *buffer, int length) {
+    auto *self = static_cast<Listener *>(data);
+    EXPECT_EQ(spec->format, VYR_AUDIO_F32);
+    self->left = buffer[length / 8 * 2 - 2];  // the last frame
+    self->right = buffer[length / 8 * 2 - 1];
+    ++self->buffers;
+  }
+  // Two buffers later, all that was changed before the call shows.
+  void HearMore() {
+    int now = buffers;
+    EXPECT_TRUE(WaitFor([&] { return buffers >= now + 2; }));
+  }
+};
+
+void Ignore(void *, const VYR_AudioSpec *, float *, int) {}
+
+// Always has another frame {left, right}.
+struct Tone {
+  float frame[2];
+  VYR_AudioStream *stream;
+
+  Tone(float left, float right) : frame{left, right}, stream(VYR_CreateAudioStream(&kFloats, &kFloats)) {
+    VYR_SetAudioStreamGetCallback(stream, Play, this);
+  }
+  ~Tone() { VYR_DestroyAudioStream(stream); }
+  static void Play(void *data, VYR_AudioStream *stream, int missing, int) {
+    for (; missing > 0; missing -= 8) VYR_PutAudioStreamData(stream, static_cast<Tone *>(data)->frame, 8);
+  }
+};
+
+}  // namespace
+
+TEST(AudioDrivers, AreChosenByName) {
+  constexpr struct {
+    const char *hint, *driver, *error;
+  } kCases[] = {
+      {"dummy", "dummy", ""},
+      {"DUMMY", "dummy", ""},
+      {"pulse,dummy", "dummy", ""},
+      {"nothing,,dummy", "dummy", ""},
+      {"nothing", nullptr, "Audio target 'nothing' not available"},
+      {"dumm,", nullptr, "Audio target 'dumm,' not available"},
+  };
+  for (auto &c : kCases) {
+    SetHint("VYR_AUDIO_DRIVER", c.hint);
+    VYR_ClearError();
+    EXPECT_EQ(VYR_Init(VYR_INIT_AUDIO), c.driver != nullptr) << c.hint;
+    EXPECT_STREQ(VYR_GetCurrentAudioDriver(), c.driver) << c.hint;
+    EXPECT_STREQ(c.driver ? "" : VYR_GetError(), c.error);
+    VYR_Quit();
+  }
+  ASSERT_EQ(VYR_GetNumAudioDrivers(), 2);
+  EXPECT_STREQ(VYR_GetAudioDriver(0), "dummy");
+  EXPECT_STREQ(VYR_GetAudioDriver(1), "morphos");
+  EXPECT_FALSE(VYR_GetAudioDriver(2));
+  EXPECT_FALSE(VYR_OpenAudioDevice(kPlayback, nullptr));
+  EXPECT_STREQ(VYR_GetError(), "Audio subsystem is not initialized");
+}
+
+TEST_F(AudioDevice, AreListedAndAnnounced) {
+  int count;
+  VYR_AudioDeviceID *playback = VYR_GetAudioPlaybackDevices(&count);
+  ASSERT_EQ(count, 1);
+  EXPECT_EQ(playback[1], 0u);
+  VYR_AudioDeviceID *recording = VYR_GetAudioRecordingDevices(nullptr);
+  EXPECT_EQ(playback[0] & 3, 3u);
+  EXPECT_EQ(recording[0] & 3, 2u);
+  EXPECT_STREQ(VYR_GetAudioDeviceName(playback[0]), "System audio playback device");
+  EXPECT_STREQ(VYR_GetAudioDeviceName(kRecording), "System audio recording device");
+
+  std::vector<VYR_AudioDeviceEvent> added;
+  for (VYR_Event event; VYR_PollEvent(&event);)
+    if (event.type == VYR_EVENT_AUDIO_DEVICE_ADDED) added.push_back(event.audio_device);
+  ASSERT_EQ(added.size(), 2u);
+  EXPECT_EQ(added[0].which, playback[0]);
+  EXPECT_FALSE(added[0].recording);
+  EXPECT_EQ(added[1].which, recording[0]);
+  EXPECT_TRUE(added[1].recording);
+  VYR_FreeMemory(playback);
+  VYR_FreeMemory(recording);
+}
+
+TEST_F(AudioDevice, OpensAsTheNearestFormat) {
+  const struct {
+    VYR_AudioSpec wish, opened;
+    const char *format, *channels, *frequency, *frames;
+    int sample_frames;
+  } kCases[] = {
+      {{VYR_AUDIO_U8, 1, 8000}, kStereo, nullptr, nullptr, nullptr, nullptr, 1024},
+      {{VYR_AUDIO_F32, 6, 96000}, {VYR_AUDIO_F32, 6, 96000}, "S16", "2", "48000", nullptr, 2048},
+      {{}, {VYR_AUDIO_F32, 4, 48001}, "F32", "4", "48001", nullptr, 2048},
+      {{}, {VYR_AUDIO_S16, 8, 96001}, "f32", "1000", "96001", nullptr, 4096},
+      {{}, kStereo, "S8", "none", "-5", "256", 256},
+      {{}, kStereo, nullptr, nullptr, nullptr, "2000000000", 1 << 20},
+  };
+  for (auto &c : kCases) {
+    SetHint("VYR_AUDIO_FORMAT", c.format);
+    SetHint("VYR_AUDIO_CHANNELS", c.channels);
+    SetHint("VYR_AUDIO_FREQUENCY", c.frequency);
+    SetHint("VYR_AUDIO_DEVICE_SAMPLE_FRAMES", c.frames);
+    VYR_AudioDeviceID device = VYR_OpenAudioDevice(kPlayback, &c.wish);
+    ASSERT_TRUE(device) << VYR_GetError();
+    VYR_AudioSpec spec, same;
+    int frames;
+    EXPECT_TRUE(VYR_GetAudioDeviceFormat(device, &spec, &frames));
+    EXPECT_EQ(spec.format, c.opened.format);
+    EXPECT_EQ(spec.channels, c.opened.channels);
+    EXPECT_EQ(spec.freq, c.opened.freq);
+    EXPECT_EQ(frames, c.sample_frames);
+
+    constexpr VYR_AudioSpec kOther = {VYR_AUDIO_S32, 2, 192000};
+    VYR_AudioDeviceID second = VYR_OpenAudioDevice(device, &kOther);
+    VYR_CloseAudioDevice(device);
+    EXPECT_TRUE(VYR_GetAudioDeviceFormat(second, &same, nullptr)) << "closed with its first user";
+    EXPECT_EQ(same.freq, spec.freq);
+    VYR_CloseAudioDevice(second);
+    EXPECT_FALSE(VYR_GetAudioDeviceFormat(second, &same, nullptr));
+  }
+  for (VYR_AudioSpec bad : {VYR_AudioSpec{VYR_AUDIO_S16, 9, 44100}, {0x8018, 2, 44100}})
+    EXPECT_FALSE(VYR_OpenAudioDevice(kPlayback, &bad));
+}
+
+TEST_F(AudioDevice, BindsStreamsAllOrNone) {
+  VYR_AudioDeviceID device = VYR_OpenAudioDevice(kPlayback, nullptr);
+  VYR_AudioStream *pair = VYR_OpenAudioDeviceStream(kPlayback, nullptr, nullptr, nullptr);
+  ASSERT_TRUE(device && pair);
+  VYR_AudioDeviceID pair_device = VYR_GetAudioStreamDevice(pair);
+  Tone a(0, 0), b(0, 0);
+  int count;
+  VYR_AudioDeviceID *physical = VYR_GetAudioPlaybackDevices(&count);
+  const struct {
+    VYR_AudioDeviceID device;
+    std::vector<VYR_AudioStream *> streams;
+    const char *error;
+  } kCases[] = {
+      {device, {a.stream, nullptr}, "Stream #1 is NULL"},
+      {device, {a.stream, b.stream, a.stream}, "Stream #2 is already bound to a device"},
+      {device, {a.stream, pair}, "Stream #1 is already bound to a device"},
+      {pair_device, {a.stream}, "Cannot change stream bindings on device opened with VYR_OpenAudioDeviceStream"},
+      {physical[0],
+       {a.stream},
+       "Audio streams are bound to device ids from VYR_OpenAudioDevice, not raw physical devices"},
+      {0, {a.stream}, "Invalid audio device instance ID"},
+  };
+  for (auto &c : kCases) {
+    EXPECT_FALSE(VYR_BindAudioStreams(c.device, c.streams.data(), int(c.streams.size())));
+    EXPECT_STREQ(VYR_GetError(), c.error);
+    EXPECT_EQ(VYR_GetAudioStreamDevice(a.stream), 0u);
+  }
+  VYR_FreeMemory(physical);
+  EXPECT_TRUE(VYR_BindAudioStream(device, a.stream));
+  EXPECT_EQ(VYR_GetAudioStreamDevice(a.stream), device);
+  VYR_CloseAudioDevice(device);
+  EXPECT_EQ(VYR_GetAudioStreamDevice(a.stream), 0u);
+
+  VYR_UnbindAudioStream(pair);
+  EXPECT_EQ(VYR_GetAudioStreamDevice(pair), pair_device) << "only its end ends this binding";
+  EXPECT_TRUE(VYR_AudioStreamDevicePaused(pair));
+  EXPECT_TRUE(VYR_ResumeAudioStreamDevice(pair));
+  EXPECT_FALSE(VYR_AudioDevicePaused(pair_device));
+  VYR_DestroyAudioStream(pair);
+  EXPECT_FALSE(VYR_PauseAudioDevice(pair_device));
+}
+
+TEST_F(AudioDevice, MixesWhatItsStreamsPlay) {
+  VYR_AudioDeviceID device = VYR_OpenAudioDevice(kPlayback, nullptr);
+  Listener listener;
+  EXPECT_TRUE(VYR_SetAudioPostmixCallback(device, Listener::Hear, &listener));
+  listener.HearMore();  // also without any stream
+  EXPECT_EQ(listener.left, 0);
+
+  Tone a(.25f, .5f), b(.125f, -.25f);
+  VYR_AudioStream *both[] = {a.stream, b.stream};
+  EXPECT_TRUE(VYR_BindAudioStreams(device, both, 2));
+  listener.HearMore();
+  EXPECT_EQ(listener.left, .375f);
+  EXPECT_EQ(listener.right, .25f);
+  EXPECT_FALSE(VYR_SetAudioDeviceGain(device, -.5f));
+  EXPECT_TRUE(VYR_SetAudioDeviceGain(device, .5f));
+  listener.HearMore();
+  EXPECT_EQ(listener.left, .1875f);
+  VYR_UnbindAudioStream(a.stream);
+  listener.HearMore();
+  EXPECT_EQ(listener.left, .0625f);
+  VYR_PauseAudioDevice(device);
+  int buffers = listener.buffers;
+  VYR_Delay(20);
+  EXPECT_EQ(listener.buffers, buffers);
+}
+
+// What is recorded once went into buffers that nobody had made, with a gain, or with an order of channels.
+TEST_F(AudioDevice, RecordsWithGainPostmixAndChannelOrder) {
+  constexpr VYR_AudioSpec kWide = {VYR_AUDIO_F32, 2, 44100};
+  VYR_AudioDeviceID device = VYR_OpenAudioDevice(kRecording, &kWide), other = VYR_OpenAudioDevice(device, nullptr);
+  VYR_AudioStream *quiet = VYR_CreateAudioStream(nullptr, &kFloats), *mapped = VYR_CreateAudioStream(nullptr, &kFloats);
+  ASSERT_TRUE(VYR_BindAudioStream(device, quiet)) << VYR_GetError();
+  ASSERT_TRUE(VYR_BindAudioStream(other, mapped));
+  EXPECT_TRUE(VYR_SetAudioDeviceGain(device, .5f));
+  constexpr int kSwapped[] = {1, 0};
+  EXPECT_TRUE(VYR_SetAudioStreamInputChannelMap(mapped, kSwapped, 2));
+  auto sing = [](void *, const VYR_AudioSpec *, float *buffer, int length) {
+    for (int i = 0; i < length / 4; ++i) buffer[i] = i % 2 ? -.5f : .5f;
+  };
+  EXPECT_TRUE(VYR_SetAudioPostmixCallback(device, sing, nullptr));
+  VYR_ClearAudioStream(quiet);
+  for (VYR_AudioStream *stream : {quiet, mapped}) {
+    EXPECT_TRUE(WaitFor([&] { return VYR_GetAudioStreamAvailable(stream) >= 8192; }));
+    std::vector<float> got(2048);
+    EXPECT_EQ(VYR_GetAudioStreamData(stream, got.data(), 8192), 8192);
+    EXPECT_EQ(got[2000], stream == quiet ? .5f : 0);
+    EXPECT_EQ(got[2001], stream == quiet ? -.5f : 0);
+  }
+  VYR_DestroyAudioStream(quiet);
+  VYR_DestroyAudioStream(mapped);
+}
+
+// A thread can't wait for its own end: all of this once would have hung, or freed what was in use.
+TEST_F(AudioDevice, MayBeClosedInItsOwnCallbacks) {
+  struct Suicide {
+    std::atomic<VYR_AudioStream *> stream = nullptr;
+    std::atomic<int> calls = 0;
+  } suicide;
+  auto destroy = [](void *data, VYR_AudioStream *stream, int, int) {
+    VYR_DestroyAudioStream(stream);
+    ++static_cast<Suicide *>(data)->calls;
+  };
+  VYR_AudioStream *pair = VYR_OpenAudioDeviceStream(kPlayback, nullptr, destroy, &suicide);
+  VYR_AudioDeviceID pair_device = VYR_GetAudioStreamDevice(pair);
+  VYR_ResumeAudioDevice(pair_device);
+  EXPECT_TRUE(WaitFor([&] { return suicide.calls == 1; }));
+
+  VYR_AudioDeviceID device = VYR_OpenAudioDevice(kPlayback, nullptr);
+  VYR_AudioStream *bound = VYR_CreateAudioStream(&kStereo, nullptr);
+  VYR_SetAudioStreamGetCallback(bound, destroy, &suicide);
+  Tone tone(.5f, .5f);
+  VYR_AudioStream *both[] = {tone.stream, bound};
+  EXPECT_TRUE(VYR_BindAudioStreams(device, both, 2));
+  EXPECT_TRUE(WaitFor([&] { return suicide.calls == 2; }));
+
+  static VYR_AudioDeviceID closing;
+  static std::atomic<int> closed;
+  closing = device;
+  closed = 0;
+  auto close = [](void *, const VYR_AudioSpec *, float *, int) { VYR_CloseAudioDevice(closing), ++closed; };
+  VYR_SetAudioPostmixCallback(device, close, nullptr);
+  EXPECT_TRUE(WaitFor([&] { return closed > 0; }));
+  EXPECT_EQ(VYR_GetAudioStreamDevice(tone.stream), 0u);
+  VYR_PumpEvents();
+  EXPECT_EQ(closed, 1);
+  for (VYR_AudioDeviceID id : {device, pair_device}) EXPECT_FALSE(VYR_PauseAudioDevice(id)) << "still open";
+}
+
+TEST_F(AudioDevice, EndsWithoutItsStreamsBeingDestroyed) {
+  VYR_AudioStream *pair = VYR_OpenAudioDeviceStream(kPlayback, nullptr, nullptr, nullptr);
+  VYR_ResumeAudioStreamDevice(pair);
+  VYR_AudioStream *kept = VYR_CreateAudioStream(&kStereo, &kStereo), *other = VYR_CreateAudioStream(&kStereo, nullptr);
+  VYR_SetBooleanProperty(VYR_GetAudioStreamProperties(kept), VYR_PROP_AUDIOSTREAM_AUTO_CLEANUP_BOOLEAN, false);
+  VYR_AudioDeviceID device = VYR_OpenAudioDevice(kPlayback, nullptr);
+  EXPECT_TRUE(VYR_BindAudioStream(device, kept) && VYR_BindAudioStream(device, other));
+  VYR_QuitSubSystem(VYR_INIT_AUDIO);
+  EXPECT_EQ(VYR_GetAudioStreamDevice(kept), 0u);
+  int16_t frame[2] = {1, 2};
+  EXPECT_TRUE(VYR_PutAudioStreamData(kept, frame, 4));
+  VYR_DestroyAudioStream(kept);
+}
+
+TEST(AudioDevices, SurviveEveryLackOfMemory) {
+  SetHint("VYR_AUDIO_DUMMY_TIMESCALE", "0.1");
+  SweepAllocations([] {
+    SetHint("VYR_AUDIO_DRIVER", "dummy");
+    if (!VYR_Init(VYR_INIT_AUDIO)) return false;
+    VYR_AudioStream *pair = VYR_OpenAudioDeviceStream(kPlayback, &kFloats, nullptr, nullptr);
+    VYR_AudioDeviceID device = pair ? VYR_OpenAudioDevice(kRecording, nullptr) : 0;
+    VYR_AudioStream *stream = device ? VYR_CreateAudioStream(nullptr, nullptr) : nullptr;
+    return stream && VYR_BindAudioStream(device, stream);
+  });
+}
+
+// Streams and devices that many threads open, bind, pause, unbind, close and destroy as they like. STORM_SECONDS makes
+// it last longer.
+TEST_F(AudioDevice, StandsAStorm) {
+  const char *seconds = getenv("STORM_SECONDS");
+  const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(seconds ? atoi(seconds) * 1000 : 1000);
+  VYR_CloseAudioDevice(VYR_OpenAudioDevice(kRecording, nullptr));
+  constexpr int kStreams = 6, kThreads = 4;
+  std::vector<std::unique_ptr<Tone>> tones;
+  for (int i = 0; i < kStreams; ++i) tones.push_back(std::make_unique<Tone>(.1f, .1f));
+  std::atomic<VYR_AudioDeviceID> devices[4] = {};
+
+  struct Worker {
+    std::function<void()> work;
+    static int Run(void *self) { return static_cast<Worker *>(self)->work(), 0; }
+  };
+  std::vector<std::unique_ptr<Worker>> workers;
+  std::vector<VYR_Thread *> threads;
+  for (int seed = 0; seed < kThreads; ++seed) {
+    workers.push_back(std::make_unique<Worker>());
+    workers.back()->work = [&, seed] {
+      std::minstd_rand random(seed + 1);
+      while (std::chrono::steady_clock::now() < end) {
+        auto &device = devices[random() % 4];
+        VYR_AudioStream *stream = tones[random() % kStreams]->stream, *others[3];
+        for (auto &other : others) other = tones[random() % kStreams]->stream;
+        const auto which = random() % 2 ? kPlayback : kRecording;
+        switch (random() % 10) {
+          case 0:
+          case 1:
+            VYR_CloseAudioDevice(device.exchange(VYR_OpenAudioDevice(which, nullptr)));
+            break;
+          case 2:
+            VYR_CloseAudioDevice(device.exchange(0));
+            break;
+          case 3:
+            VYR_BindAudioStreams(device, others, 3);
+            break;
+          case 4:
+            VYR_BindAudioStream(device, stream);
+            break;
+          case 5:
+            VYR_UnbindAudioStreams(others, 3);
+            break;
+          case 6:
+            VYR_SetAudioDeviceGain(device, random() % 2 ? 1 : .5f);
+            break;
+          case 7:
+            random() % 2 ? VYR_PauseAudioStreamDevice(stream) : VYR_ResumeAudioStreamDevice(stream);
+            break;
+          case 8:
+            VYR_SetAudioPostmixCallback(device, random() % 2 ? nullptr : Ignore, nullptr);
+            break;
+          case 9: {
+            VYR_AudioStream *pair = VYR_OpenAudioDeviceStream(which, &kStereo, nullptr, nullptr);
+            VYR_ResumeAudioStreamDevice(pair);
+            VYR_DestroyAudioStream(pair);
+          }
+        }
+      }
+    };
+    threads.push_back(VYR_CreateThread(Worker::Run, "storm", workers.back().get()));
+  }
+  while (std::chrono::steady_clock::now() < end) {
+    VYR_PumpEvents();
+    VYR_Delay(1);
+  }
+  for (VYR_Thread *thread : threads) VYR_WaitThread(thread, nullptr);
+  for (auto &device : devices) VYR_CloseAudioDevice(device);
+  for (auto &tone : tones) EXPECT_EQ(VYR_GetAudioStreamDevice(tone->stream), 0u);
+}

@@ -1,0 +1,138 @@
+// One picture with everything that a renderer draws: 320 x 200, the same on every driver.
+#pragma once
+#include <vyr3/vyr3.h>
+
+#include <cmath>
+#include <iterator>
+
+// A sprite with a border, a gradient and a transparent corner.
+inline VYR_Texture *CreateSprite(VYR_Renderer *renderer, VYR_PixelFormat format = VYR_PIXELFORMAT_ARGB8888) {
+  VYR_Surface *surface = VYR_CreateSurface(24, 24, format);
+  for (int y = 0; y < 24; ++y) {
+    for (int x = 0; x < 24; ++x) {
+      bool border = x < 4 || y < 4 || x >= 20 || y >= 20, clear = x + y < 6;
+      if (border) VYR_WriteSurfacePixel(surface, x, y, 250, 200, 40, clear ? 0 : 255);
+      else VYR_WriteSurfacePixel(surface, x, y, uint8_t(x * 10), uint8_t(y * 10), 160, 255);
+    }
+  }
+  VYR_Texture *texture = VYR_CreateTextureFromSurface(renderer, surface);
+  VYR_DestroySurface(surface);
+  return texture;
+}
+
+inline void DrawLinesAndShapes(VYR_Renderer *renderer) {
+  for (int i = 0; i <= 8; ++i) {
+    VYR_SetRenderDrawColor(renderer, 255, uint8_t(28 * i), 60, 255);
+    VYR_RenderLine(renderer, 4, 4, float(4 + 7 * i), 60);
+  }
+  VYR_FPoint star[11];
+  for (int i = 0; i <= 10; ++i) {
+    double angle = i % 10 * 0.6283185307179586, radius = i % 2 ? 11 : 27;
+    star[i] = {float(std::round(98 + radius * std::sin(angle))), float(std::round(32 - radius * std::cos(angle)))};
+  }
+  VYR_SetRenderDrawColor(renderer, 255, 255, 255, 255);
+  VYR_RenderLines(renderer, star, 11);
+  VYR_SetRenderDrawBlendMode(renderer, VYR_BLEND_ALPHA);
+  const uint8_t colors[][3] = {{230, 60, 60}, {60, 230, 60}, {60, 60, 230}};
+  for (int i = 0; i < 3; ++i) {
+    VYR_SetRenderDrawColor(renderer, colors[i][0], colors[i][1], colors[i][2], 128);
+    VYR_FRect rect = {float(134 + 10 * i), float(8 + 10 * i), 30, 30};
+    VYR_RenderFillRect(renderer, &rect);
+  }
+  VYR_SetRenderDrawBlendMode(renderer, VYR_BLEND_ADD);
+  VYR_SetRenderDrawColor(renderer, 80, 80, 80, 255);
+  VYR_FRect light = {128, 20, 60, 8};
+  VYR_RenderFillRect(renderer, &light);
+  VYR_SetRenderDrawBlendMode(renderer, VYR_BLEND_NONE);
+  VYR_SetRenderDrawColor(renderer, 120, 220, 255, 255);
+  VYR_FRect frames[] = {{196, 6, 50, 24}, {200, 10, 42, 16}};
+  VYR_RenderRects(renderer, frames, 2);
+  VYR_FPoint points[40];
+  for (int i = 0; i < 40; ++i) points[i] = {float(196 + i * 37 % 50), float(36 + i * 23 % 26)};
+  VYR_RenderPoints(renderer, points, 40);
+}
+
+inline void DrawSprites(VYR_Renderer *renderer, VYR_Texture *sprite) {
+  VYR_FRect place = {8, 72, 24, 24};
+  VYR_RenderTexture(renderer, sprite, nullptr, &place);
+  place = {40, 68, 48, 32};
+  VYR_RenderTexture(renderer, sprite, nullptr, &place);
+  place = {100, 74, 24, 24};
+  VYR_RenderTextureRotated(renderer, sprite, nullptr, &place, 30, nullptr, VYR_FLIP_NONE);
+  place.x = 136;
+  VYR_RenderTextureRotated(renderer, sprite, nullptr, &place, 90, nullptr, VYR_FLIP_HORIZONTAL);
+  place = {166, 68, 62, 40};
+  VYR_RenderTextureTiled(renderer, sprite, nullptr, 0.5f, &place);
+  place = {236, 68, 76, 40};
+  VYR_RenderTexture9Grid(renderer, sprite, nullptr, 4, 4, 4, 4, 1, &place);
+  VYR_SetTextureColorMod(sprite, 90, 255, 120);
+  VYR_SetTextureAlphaMod(sprite, 140);
+  place = {20, 84, 40, 30};
+  VYR_RenderTexture(renderer, sprite, nullptr, &place);
+  VYR_SetTextureColorMod(sprite, 255, 255, 255);
+  VYR_SetTextureAlphaMod(sprite, 255);
+  VYR_FPoint origin = {66, 112}, right = {104, 122}, down = {58, 134};
+  VYR_RenderTextureAffine(renderer, sprite, nullptr, &origin, &right, &down);
+}
+
+inline void DrawGeometry(VYR_Renderer *renderer, VYR_Texture *sprite) {
+  VYR_Vertex fan[] = {{{40, 156}, {1, 1, 1, 1}, {0.5f, 0.5f}}, {{10, 126}, {1, 0, 0, 1}, {0, 0}},
+                      {{70, 136}, {0, 1, 0, 1}, {1, 0}},       {{76, 176}, {0, 0, 1, 1}, {1, 1}},
+                      {{20, 192}, {1, 1, 0, 1}, {0, 1}}};
+  const int indices[] = {0, 1, 2, 0, 2, 3, 0, 3, 4, 0, 4, 1};
+  VYR_RenderGeometry(renderer, nullptr, fan, 5, indices, int(std::size(indices)));
+  for (VYR_Vertex &vertex : fan) vertex.position.x += 84, vertex.color = {1, 1, 1, 1};
+  VYR_RenderGeometry(renderer, sprite, fan, 5, indices, int(std::size(indices)));
+}
+
+inline void DrawClipped(VYR_Renderer *renderer, VYR_Texture *sprite) {
+  VYR_Rect viewport = {176, 118, 60, 74}, clip = {6, 6, 40, 50};
+  VYR_SetRenderViewport(renderer, &viewport);
+  VYR_SetRenderDrawColor(renderer, 40, 40, 90, 255);
+  VYR_RenderFillRect(renderer, nullptr);
+  VYR_SetRenderClipRect(renderer, &clip);
+  VYR_RenderTextureTiled(renderer, sprite, nullptr, 1, nullptr);
+  VYR_SetRenderClipRect(renderer, nullptr);
+  VYR_SetRenderScale(renderer, 2, 2);
+  viewport = {88, 59, 30, 37};
+  VYR_SetRenderViewport(renderer, &viewport);
+  VYR_SetRenderDrawColor(renderer, 255, 255, 255, 255);
+  VYR_RenderLine(renderer, 2, 34, 27, 29);
+  VYR_SetRenderScale(renderer, 1, 1);
+  VYR_SetRenderViewport(renderer, nullptr);
+}
+
+// A picture within the picture, drawn on a texture of its own with a logical size.
+inline void DrawTarget(VYR_Renderer *renderer, VYR_Texture *sprite) {
+  VYR_Texture *target = VYR_CreateTexture(renderer, VYR_PIXELFORMAT_ARGB8888, VYR_TEXTUREACCESS_TARGET, 70, 74);
+  VYR_SetRenderTarget(renderer, target);
+  VYR_SetRenderDrawColor(renderer, 90, 30, 30, 255);
+  VYR_RenderClear(renderer);
+  VYR_SetRenderLogicalPresentation(renderer, 35, 20, VYR_LOGICAL_PRESENTATION_LETTERBOX);
+  VYR_SetRenderDrawColor(renderer, 30, 90, 30, 255);
+  VYR_RenderFillRect(renderer, nullptr);
+  VYR_FRect place = {2, 2, 12, 12};
+  VYR_RenderTexture(renderer, sprite, nullptr, &place);
+  VYR_SetRenderDrawColor(renderer, 255, 255, 0, 255);
+  VYR_RenderDebugText(renderer, 17, 4, "Hi");
+  VYR_RenderLine(renderer, 1, 18, 33, 15);
+  VYR_SetRenderTarget(renderer, nullptr);
+  place = {242, 118, 70, 74};
+  VYR_RenderTexture(renderer, target, nullptr, &place);
+  VYR_DestroyTexture(target);
+}
+
+inline void DrawScene(VYR_Renderer *renderer) {
+  VYR_Texture *sprite = CreateSprite(renderer);
+  VYR_SetRenderDrawColor(renderer, 24, 28, 36, 255);
+  VYR_RenderClear(renderer);
+  DrawLinesAndShapes(renderer);
+  DrawSprites(renderer, sprite);
+  DrawGeometry(renderer, sprite);
+  DrawClipped(renderer, sprite);
+  DrawTarget(renderer, sprite);
+  VYR_SetRenderDrawColor(renderer, 255, 255, 255, 255);
+  VYR_RenderDebugText(renderer, 252, 20, "R\xC3\xA4nder!");
+  VYR_FlushRenderer(renderer);
+  VYR_DestroyTexture(sprite);
+}

@@ -1,0 +1,554 @@
+// The whole way from the user's hands to the application's events and back to the screen.
+#include <control.h>
+#include <control_exec.h>
+#include <control_intuition.h>
+#include <control_workbench.h>
+#include <gtest/gtest.h>
+#include <proto/commodities.h>
+#include <proto/intuition.h>
+#include <vyr3/vyr3.h>
+
+#include <algorithm>
+#include <functional>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "../sweep.h"
+
+namespace {
+struct Place {
+  int x, y, w, h;
+  bool operator==(const Place &) const = default;
+};
+std::ostream &operator<<(std::ostream &out, const Place &p) {
+  return out << p.x << "," << p.y << " " << p.w << "x" << p.h;
+}
+
+class MorphOS : public testing::Test {
+ protected:
+  void SetUp() override { ASSERT_TRUE(VYR_Init(VYR_INIT_VIDEO)) << VYR_GetError(); }
+  void TearDown() override {
+    DelayWindowChanges(0);
+    AdjustWindowSizes(0, 0);
+    OnRequester(nullptr, nullptr);
+    VYR_Quit();
+    VYR_ResetHints();
+    RemoveMonitor("Second");
+  }
+
+  static VYR_Window *Create(const char *title, int x, int y, int w, int h,
+                            VYR_WindowFlags flags = VYR_WINDOW_RESIZABLE) {
+    VYR_PropertiesID properties = VYR_CreateProperties();
+    VYR_SetStringProperty(properties, "VYR.window.create.title", title);
+    VYR_SetNumberProperty(properties, "VYR.window.create.x", x);
+    VYR_SetNumberProperty(properties, "VYR.window.create.y", y);
+    VYR_SetNumberProperty(properties, "VYR.window.create.width", w);
+    VYR_SetNumberProperty(properties, "VYR.window.create.height", h);
+    VYR_SetNumberProperty(properties, "VYR.window.create.flags", int64_t(flags));
+    VYR_Window *window = VYR_CreateWindowWithProperties(properties);
+    VYR_DestroyProperties(properties);
+    EXPECT_TRUE(window) << VYR_GetError();
+    return window;
+  }
+  static Window *SystemWindowOf(VYR_Window *window) {
+    return static_cast<Window *>(
+        VYR_GetPointerProperty(VYR_GetWindowProperties(window), "VYR.window.morphos.window", nullptr));
+  }
+  static uint32_t OpaquenessOf(VYR_Window *window) {
+    uintptr_t value = 1;
+    GetAttr(WA_Opaqueness, SystemWindowOf(window), &value);
+    return uint32_t(value);
+  }
+  static Place PlaceOf(VYR_Window *window) {
+    Place place = {};
+    VYR_GetWindowPosition(window, &place.x, &place.y);
+    VYR_GetWindowSize(window, &place.w, &place.h);
+    return place;
+  }
+  static bool Has(VYR_Window *window, VYR_WindowFlags flags) { return (VYR_GetWindowFlags(window) & flags) == flags; }
+
+  static std::vector<VYR_Event> Take() {
+    std::vector<VYR_Event> events;
+    for (VYR_Event event; VYR_PollEvent(&event);) events.push_back(event);
+    return events;
+  }
+  // Their types, without those that come at every turn.
+  static std::vector<uint32_t> TakeStates() {
+    std::vector<uint32_t> types;
+    for (const VYR_Event &event : Take()) {
+      for (uint32_t wanted : {VYR_EVENT_WINDOW_SHOWN, VYR_EVENT_WINDOW_HIDDEN, VYR_EVENT_WINDOW_MINIMIZED,
+                              VYR_EVENT_WINDOW_MAXIMIZED, VYR_EVENT_WINDOW_RESTORED,
+                              VYR_EVENT_WINDOW_ENTER_FULLSCREEN, VYR_EVENT_WINDOW_LEAVE_FULLSCREEN, VYR_EVENT_QUIT}) {
+        if (event.type == wanted) types.push_back(wanted);
+      }
+    }
+    return types;
+  }
+  static VYR_DisplayID SecondDisplay() {
+    int count = 0;
+    VYR_DisplayID *ids = VYR_GetDisplays(&count);
+    VYR_DisplayID id = count > 1 ? ids[1] : 0;
+    VYR_FreeMemory(ids);
+    return id;
+  }
+  void RestartWithSecondMonitor() {
+    VYR_Quit();
+    ASSERT_TRUE(AddMonitor("Second", 800, 600, "Second"));
+    ASSERT_TRUE(VYR_Init(VYR_INIT_VIDEO)) << VYR_GetError();
+    ASSERT_TRUE(SecondDisplay());
+  }
+};
+using States = std::vector<uint32_t>;
+
+TEST_F(MorphOS, DrawsWhatTheApplicationDraws) {
+  VYR_Window *window = Create("Red", 100, 80, 320, 200);
+  VYR_Surface *surface = VYR_GetWindowSurface(window);
+  ASSERT_TRUE(surface) << VYR_GetError();
+  VYR_FillSurfaceRect(surface, nullptr, VYR_MapSurfaceRGB(surface, 255, 0, 0));
+  ASSERT_TRUE(VYR_UpdateWindowSurface(window));
+  const Window *win = SystemWindowOf(window);
+  const int left = 100 + win->BorderLeft, top = 80 + win->BorderTop;
+  Picture picture = TakePicture();
+  EXPECT_EQ(picture.At(left, top), 0xFFFF0000);
+  EXPECT_EQ(picture.At(left + 319, top + 199), 0xFFFF0000);
+  EXPECT_NE(picture.At(left - 1, top), 0xFFFF0000);
+  EXPECT_NE(picture.At(left + 319, top + 200), 0xFFFF0000);
+
+  // Parts that stick out on any side are cut, also when the window grew meanwhile.
+  VYR_FillSurfaceRect(surface, nullptr, VYR_MapSurfaceRGB(surface, 0, 0, 255));
+  const VYR_Rect parts[] = {{-50, -50, 60, 60}, {310, 190, 500, 500}, {-9, 400, 5, 5}, {1000, 0, 10, 10}};
+  ASSERT_TRUE(VYR_UpdateWindowSurfaceRects(window, parts, 4));
+  picture = TakePicture();
+  EXPECT_EQ(picture.At(left + 9, top + 9), 0xFF0000FF);
+  EXPECT_EQ(picture.At(left + 10, top + 10), 0xFFFF0000);
+  EXPECT_EQ(picture.At(left + 310, top + 190), 0xFF0000FF);
+  EXPECT_EQ(picture.At(left + 309, top + 189), 0xFFFF0000);
+  DragWindow(SystemWindowOf(window), WindowPart::kSizeGadget, 100, 100);
+  EXPECT_TRUE(VYR_UpdateWindowSurface(window));  // no event was taken yet: still the old surface
+}
+
+TEST_F(MorphOS, BringsKeysAndText) {
+  VYR_Window *window = Create("Keys", 0, 40, 320, 200);
+  VYR_StartTextInput(window);
+  Take();
+  PressKey(0x60), PressKey(0x20), ReleaseKey(0x20), ReleaseKey(0x60);  // Shift and A
+  std::string text;
+  std::vector<std::string> keys;
+  for (const VYR_Event &event : Take()) {
+    if (event.type == VYR_EVENT_TEXT_INPUT) text += event.text.text;
+    if (event.type != VYR_EVENT_KEY_DOWN && event.type != VYR_EVENT_KEY_UP) continue;
+    keys.push_back((event.key.down ? "+" : "-") + std::string(VYR_GetKeyName(event.key.keycode)));
+    EXPECT_EQ(event.key.windowid, VYR_GetWindowID(window));
+  }
+  EXPECT_EQ(keys, (std::vector<std::string>{"+Left Shift", "+A", "-A", "-Left Shift"}));
+  EXPECT_EQ(text, "A");
+  text.clear();
+  TypeText("gr\xC3\xBC\xC3\x9F \xE2\x82\xAC");
+  for (const VYR_Event &event : Take())
+    if (event.type == VYR_EVENT_TEXT_INPUT) text += event.text.text;
+  EXPECT_EQ(text, "gr\xC3\xBC\xC3\x9F \xE2\x82\xAC");
+}
+
+TEST_F(MorphOS, BringsTheMouse) {
+  VYR_Window *window = Create("Mouse", 50, 60, 320, 200);
+  Take();
+  MoveMouseInWindow(SystemWindowOf(window), 10, 20);
+  PressButton(MENUDOWN);
+  MoveMouseInWindow(SystemWindowOf(window), 30, 25);
+  ReleaseButton(MENUDOWN);
+  TurnWheel(0, -1);
+  std::vector<std::string> seen;
+  for (const VYR_Event &event : Take()) {
+    char line[64] = "";
+    if (event.type == VYR_EVENT_MOUSE_MOTION)
+      snprintf(line, sizeof line, "to %g,%g", event.motion.x, event.motion.y);
+    if (event.type == VYR_EVENT_MOUSE_BUTTON_DOWN || event.type == VYR_EVENT_MOUSE_BUTTON_UP)
+      snprintf(line, sizeof line, "%d %s", event.button.button, event.button.down ? "down" : "up");
+    if (event.type == VYR_EVENT_MOUSE_WHEEL) snprintf(line, sizeof line, "wheel %g,%g", event.wheel.x, event.wheel.y);
+    if (*line) seen.push_back(line);
+  }
+  // The pointer had come further before the first message was read.
+  EXPECT_EQ(seen, (std::vector<std::string>{"to 30,25", "3 down", "3 up", "wheel 0,-1"}));
+  float x, y;
+  EXPECT_EQ(VYR_GetGlobalMouseState(&x, &y), 0u);
+  const Window *win = SystemWindowOf(window);
+  EXPECT_EQ(x, float(50 + win->BorderLeft + 30));
+  VYR_WarpMouseInWindow(window, 7, 8);
+  Take();
+  VYR_GetMouseState(&x, &y);
+  EXPECT_EQ(x, 7);
+  EXPECT_EQ(y, 8);
+
+  ASSERT_TRUE(VYR_SetWindowRelativeMouseMode(window, true));
+  MoveMouseBy(1, 1);
+  Take();  // the first step after a window opened is dropped
+  MoveMouseBy(-5000, 3);
+  float steps = 0;
+  for (const VYR_Event &event : Take())
+    if (event.type == VYR_EVENT_MOUSE_MOTION) steps += event.motion.xrel;
+  EXPECT_EQ(steps, -5000);
+}
+
+TEST_F(MorphOS, AgreesWithTheUserAboutPlaceAndSize) {
+  VYR_Window *window = Create("Box", 50, 60, 320, 200);
+  EXPECT_EQ(PlaceOf(window), (Place{50, 60, 320, 200}));
+  DragWindow(SystemWindowOf(window), WindowPart::kTitleBar, 30, 10);
+  DragWindow(SystemWindowOf(window), WindowPart::kSizeGadget, 40, -20);
+  Take();
+  EXPECT_EQ(PlaceOf(window), (Place{80, 70, 360, 180}));
+
+  // Granted late, and not exactly.
+  DelayWindowChanges(30);
+  AdjustWindowSizes(8, 8);
+  VYR_SetWindowPosition(window, 200, 100);
+  VYR_SetWindowSize(window, 301, 201);
+  VYR_SyncWindow(window);
+  EXPECT_EQ(PlaceOf(window), (Place{200, 100, 296, 200}));
+  DelayWindowChanges(0);
+  AdjustWindowSizes(0, 0);
+
+  VYR_SetWindowMinimumSize(window, 100, 90);
+  DragWindow(SystemWindowOf(window), WindowPart::kSizeGadget, -1000, -1000);
+  Take();
+  EXPECT_EQ(PlaceOf(window), (Place{200, 100, 100, 90}));
+}
+
+TEST_F(MorphOS, HiddenWindowsStayHidden) {
+  VYR_Window *front = Create("Front", 0, 40, 100, 100);
+  VYR_Window *window = Create("Hidden", 50, 60, 320, 200, VYR_WINDOW_HIDDEN | VYR_WINDOW_RESIZABLE);
+  Take();
+  EXPECT_EQ(VYR_GetKeyboardFocus(), front) << "a hidden window took the keyboard";
+  const std::pair<const char *, std::function<void()>> changes[] = {
+      {"creation", [] {}},
+      {"border", [=] { VYR_SetWindowBordered(window, false); }},
+      {"on top", [=] { VYR_SetWindowAlwaysOnTop(window, true); }},
+      {"opacity", [=] { VYR_SetWindowOpacity(window, 0.5f); }},
+      {"flash", [=] { VYR_FlashWindow(window, VYR_FLASH_BRIEFLY); }},
+      {"activation", [=] { ActivateWindow(SystemWindowOf(window)); }},
+      {"the Exchange", [] { SendBrokerCommand(nullptr, CXCMD_DISAPPEAR), Take(), SendBrokerCommand(nullptr, CXCMD_APPEAR); }},
+  };
+  for (const auto &[name, change] : changes) {
+    change();
+    Take();
+    EXPECT_TRUE(Has(window, VYR_WINDOW_HIDDEN)) << name;
+    EXPECT_EQ(OpaquenessOf(window), 0u) << name;
+  }
+  ASSERT_TRUE(VYR_ShowWindow(window));
+  EXPECT_EQ(TakeStates(), States{VYR_EVENT_WINDOW_SHOWN});
+  EXPECT_FALSE(Has(window, VYR_WINDOW_HIDDEN));
+  EXPECT_EQ(OpaquenessOf(window), 0x80000000);
+  EXPECT_EQ(PlaceOf(window), (Place{50, 60, 320, 200}));
+  EXPECT_EQ(VYR_GetKeyboardFocus(), window);
+  ASSERT_TRUE(VYR_HideWindow(window));
+  EXPECT_EQ(TakeStates(), States{VYR_EVENT_WINDOW_HIDDEN});
+  EXPECT_EQ(OpaquenessOf(window), 0u);
+}
+
+TEST_F(MorphOS, IconsComeBackAsWindows) {
+  VYR_Window *window = Create("Icon", 50, 60, 320, 200);
+  const std::pair<const char *, std::function<void()>> ways_back[] = {
+      {"restore", [=] { VYR_RestoreWindow(window); }},
+      {"show", [=] { VYR_ShowWindow(window); }},
+      {"the icon", [] { OpenAppIcon(nullptr); }},
+      {"the Exchange", [] { SendBrokerCommand(nullptr, CXCMD_APPEAR); }},
+      {"restore after a change of style", [=] { VYR_SetWindowBordered(window, false), VYR_RestoreWindow(window); }},
+  };
+  Take();
+  for (const auto &[name, go_back] : ways_back) {
+    ASSERT_TRUE(VYR_MinimizeWindow(window));
+    EXPECT_EQ(TakeStates(), (States{VYR_EVENT_WINDOW_HIDDEN, VYR_EVENT_WINDOW_MINIMIZED})) << name;
+    EXPECT_EQ(CountAppIcons(), 1) << name;
+    EXPECT_TRUE(Has(window, VYR_WINDOW_MINIMIZED)) << name;
+    go_back();
+    EXPECT_EQ(TakeStates(), (States{VYR_EVENT_WINDOW_RESTORED, VYR_EVENT_WINDOW_SHOWN})) << name;
+    EXPECT_EQ(CountAppIcons(), 0) << name;
+    EXPECT_FALSE(VYR_GetWindowFlags(window) & (VYR_WINDOW_MINIMIZED | VYR_WINDOW_HIDDEN)) << name;
+    EXPECT_EQ(OpaquenessOf(window), UINT32_MAX) << name;
+  }
+  VYR_SetWindowBordered(window, true);
+  ClickWindow(SystemWindowOf(window), WindowPart::kIconify);
+  Take();
+  EXPECT_TRUE(Has(window, VYR_WINDOW_MINIMIZED));
+
+  VYR_Window *born = Create("Born an icon", 10, 30, 100, 80, VYR_WINDOW_MINIMIZED | VYR_WINDOW_RESIZABLE);
+  EXPECT_TRUE(Has(born, VYR_WINDOW_MINIMIZED));
+  EXPECT_EQ(CountAppIcons(), 2);
+  VYR_RestoreWindow(born);
+  EXPECT_EQ(OpaquenessOf(born), UINT32_MAX);
+  EXPECT_EQ(PlaceOf(born), (Place{10, 30, 100, 80}));
+}
+
+TEST_F(MorphOS, MaximizedWindowsFitAndComeBack) {
+  VYR_Window *window = Create("Large", 50, 60, 320, 200);
+  const Place normal = PlaceOf(window);
+  ASSERT_TRUE(VYR_MaximizeWindow(window));
+  VYR_SyncWindow(window);
+  const Window *win = SystemWindowOf(window);
+  const Screen *screen = win->screen;
+  EXPECT_EQ(win->TopEdge, screen->BarHeight + 1);
+  EXPECT_EQ(win->TopEdge + win->Height, screen->Height);
+  EXPECT_EQ(win->Width, screen->Width);
+  const Place maximal = PlaceOf(window);
+
+  VYR_MinimizeWindow(window);
+  VYR_RestoreWindow(window);
+  Take();
+  EXPECT_TRUE(Has(window, VYR_WINDOW_MAXIMIZED)) << "it was maximized before it became an icon";
+  VYR_SetWindowFullscreen(window, true);
+  Take();
+  VYR_SetWindowFullscreen(window, false);
+  Take();
+  EXPECT_TRUE(Has(window, VYR_WINDOW_MAXIMIZED));
+  EXPECT_EQ(PlaceOf(window), maximal);
+  ASSERT_TRUE(VYR_RestoreWindow(window));
+  VYR_SyncWindow(window);
+  EXPECT_EQ(PlaceOf(window), normal);
+}
+
+TEST_F(MorphOS, UsesAllMonitors) {
+  RestartWithSecondMonitor();
+  const VYR_DisplayID first = VYR_GetPrimaryDisplay(), second = SecondDisplay();
+  EXPECT_STREQ(VYR_GetDisplayName(second), "Second");
+  VYR_Rect left, right;
+  ASSERT_TRUE(VYR_GetDisplayBounds(first, &left) && VYR_GetDisplayBounds(second, &right));
+  EXPECT_EQ(right.x, left.w);
+
+  VYR_Window *window = Create("There", right.x + 30, 40, 200, 100);
+  EXPECT_EQ(VYR_GetDisplayForWindow(window), second);
+  EXPECT_EQ(SystemWindowOf(window)->LeftEdge, 30);
+  const Place place = {right.x + 30, 40, 200, 100};
+  EXPECT_EQ(PlaceOf(window), place);
+  const std::pair<const char *, std::function<void()>> changes[] = {
+      {"style", [=] { VYR_SetWindowAlwaysOnTop(window, true); }},
+      {"icon", [=] { VYR_MinimizeWindow(window), VYR_RestoreWindow(window); }},
+      {"full screen", [=] { VYR_SetWindowFullscreen(window, true), Take(), VYR_SetWindowFullscreen(window, false); }},
+      {"maximized",
+       [=] { VYR_MaximizeWindow(window), VYR_SyncWindow(window), VYR_RestoreWindow(window), VYR_SyncWindow(window); }},
+  };
+  for (const auto &[name, change] : changes) {
+    change();
+    Take();
+    EXPECT_EQ(PlaceOf(window), place) << name;
+    EXPECT_EQ(VYR_GetDisplayForWindow(window), second) << name;
+    ASSERT_TRUE(SystemWindowOf(window)) << name;
+    EXPECT_EQ(SystemWindowOf(window)->LeftEdge, 30) << name;
+  }
+  ClickWindow(SystemWindowOf(window), WindowPart::kNextDisplay);
+  Take();
+  EXPECT_EQ(VYR_GetDisplayForWindow(window), first);
+  ASSERT_TRUE(VYR_SetWindowPosition(window, right.x + 10, 50));
+  EXPECT_EQ(VYR_GetDisplayForWindow(window), first) << "only a display's corner or centre moves it there";
+}
+
+TEST_F(MorphOS, FullScreenLosesNoWindow) {
+  VYR_Window *other = Create("Other", 20, 30, 100, 100), *window = Create("Film", 50, 60, 320, 200);
+  Take();
+  const Place place = PlaceOf(window);
+  VYR_Rect desktop, bounds;
+  const VYR_DisplayID display = VYR_GetPrimaryDisplay();
+  VYR_GetDisplayBounds(display, &desktop);
+
+  ASSERT_TRUE(VYR_SetWindowFullscreen(window, true)) << VYR_GetError();
+  EXPECT_EQ(TakeStates(), States{VYR_EVENT_WINDOW_ENTER_FULLSCREEN});
+  EXPECT_EQ(PlaceOf(window), (Place{0, 0, desktop.w, desktop.h}));
+  ASSERT_TRUE(VYR_SetWindowFullscreen(window, false));
+  EXPECT_EQ(TakeStates(), States{VYR_EVENT_WINDOW_LEAVE_FULLSCREEN});
+  EXPECT_EQ(PlaceOf(window), place);
+
+  VYR_DisplayMode mode;
+  ASSERT_TRUE(VYR_GetClosestFullscreenDisplayMode(display, 640, 480, 0, false, &mode)) << VYR_GetError();
+  ASSERT_NE(mode.w, desktop.w);
+  for (bool destroy : {false, true}) {
+    ASSERT_TRUE(VYR_SetWindowFullscreenMode(window, &mode));
+    ASSERT_TRUE(VYR_SetWindowFullscreen(window, true)) << VYR_GetError();
+    Take();
+    EXPECT_EQ(PlaceOf(window), (Place{0, 0, mode.w, mode.h}));
+    EXPECT_EQ(TakePicture().width, mode.w);
+    VYR_GetDisplayBounds(display, &bounds);
+    EXPECT_EQ(bounds.w, mode.w);
+    VYR_Window *tool = Create("Tool", 5, 5, 50, 50);  // beside the film, on its screen
+    EXPECT_EQ(SystemWindowOf(tool)->screen, SystemWindowOf(window)->screen);
+    if (destroy) {
+      VYR_DestroyWindow(window);
+    } else {
+      ASSERT_TRUE(VYR_SetWindowFullscreen(window, false)) << VYR_GetError();
+      Take();
+      EXPECT_EQ(PlaceOf(window), place);
+    }
+    Take();
+    EXPECT_EQ(TakePicture().width, desktop.w) << "the film's screen is still there";
+    VYR_GetDisplayBounds(display, &bounds);
+    EXPECT_EQ(bounds.w, desktop.w);
+    for (VYR_Window *survivor : {other, tool}) EXPECT_TRUE(SystemWindowOf(survivor));
+    VYR_DestroyWindow(tool);
+  }
+}
+
+TEST_F(MorphOS, FailsToFillTheScreenHonestly) {
+  VYR_Window *window = Create("Film", 50, 60, 320, 200);
+  VYR_DisplayMode mode;
+  ASSERT_TRUE(VYR_GetClosestFullscreenDisplayMode(VYR_GetPrimaryDisplay(), 640, 480, 0, false, &mode));
+  VYR_SetWindowFullscreenMode(window, &mode);
+  FailCalls("OpenScreenTagList");
+  EXPECT_FALSE(VYR_SetWindowFullscreen(window, true));
+  Take();
+  EXPECT_FALSE(Has(window, VYR_WINDOW_FULLSCREEN));
+  EXPECT_TRUE(SystemWindowOf(window));
+  EXPECT_EQ(PlaceOf(window), (Place{50, 60, 320, 200}));
+}
+
+TEST_F(MorphOS, SurvivesTheWorkbenchScreen) {
+  VYR_Window *hidden = Create("Hidden", 5, 30, 50, 50, VYR_WINDOW_HIDDEN);
+  VYR_Window *icon = Create("Icon", 5, 30, 50, 50), *window = Create("Shown", 50, 60, 320, 200);
+  VYR_MinimizeWindow(icon);
+  Take();
+  CloseWorkbench();
+  OpenWorkbench();
+  std::thread user(WaitForWorkbench);
+  for (int i = 0; i < 100 && !LockPubScreen(nullptr); ++i) VYR_Delay(1);
+  std::atomic<bool> done = false;
+  std::thread watcher([&] { user.join(), done = true; });
+  while (!done) Take(), VYR_Delay(1);
+  watcher.join();
+  Take();
+  EXPECT_EQ(PlaceOf(window), (Place{50, 60, 320, 200}));
+  EXPECT_EQ(OpaquenessOf(window), UINT32_MAX);
+  EXPECT_EQ(OpaquenessOf(hidden), 0u);
+  EXPECT_TRUE(Has(icon, VYR_WINDOW_MINIMIZED));
+  VYR_RestoreWindow(icon);
+  EXPECT_EQ(OpaquenessOf(icon), UINT32_MAX);
+  EXPECT_EQ(CountAppIcons(), 0);
+}
+
+// Applications do what they like when they hear of something.
+TEST_F(MorphOS, WatchersMayDestroyWindows) {
+  struct Deed {
+    uint32_t on;
+    VYR_Window *window;
+  } deed;
+  auto watch = [](void *data, VYR_Event *event) {
+    auto *plan = static_cast<Deed *>(data);
+    if (event->type != plan->on || !plan->window) return true;
+    VYR_Window *window = std::exchange(plan->window, nullptr);
+    VYR_PumpEvents();
+    VYR_DestroyWindow(window);
+    return true;
+  };
+  VYR_AddEventWatch(watch, &deed);
+  const std::pair<uint32_t, std::function<void(VYR_Window *)>> causes[] = {
+      {VYR_EVENT_WINDOW_CLOSE_REQUESTED,
+       [](VYR_Window *window) { ClickWindow(SystemWindowOf(window), WindowPart::kClose); }},
+      {VYR_EVENT_KEY_DOWN, [](VYR_Window *) { TypeText("ab"); }},
+      {VYR_EVENT_MOUSE_MOTION,
+       [](VYR_Window *window) { MoveMouseInWindow(SystemWindowOf(window), 9, 9), PressButton(SELECTDOWN); }},
+      {VYR_EVENT_WINDOW_MINIMIZED, [](VYR_Window *window) { VYR_MinimizeWindow(window); }},
+      {VYR_EVENT_WINDOW_HIDDEN, [](VYR_Window *window) { VYR_MinimizeWindow(window); }},
+      {VYR_EVENT_WINDOW_RESTORED, [](VYR_Window *window) { VYR_MinimizeWindow(window), VYR_RestoreWindow(window); }},
+      {VYR_EVENT_WINDOW_EXPOSED, [](VYR_Window *window) { VYR_SetWindowBordered(window, false); }},
+      {VYR_EVENT_WINDOW_ENTER_FULLSCREEN, [](VYR_Window *window) { VYR_SetWindowFullscreen(window, true); }},
+      {VYR_EVENT_WINDOW_RESIZED, [](VYR_Window *window) { VYR_SetWindowFullscreen(window, true); }},
+      {VYR_EVENT_WINDOW_FOCUS_LOST, [](VYR_Window *) { Create("Next", 0, 30, 50, 50); }},
+  };
+  for (const auto &[type, cause] : causes) {
+    deed.window = nullptr;
+    VYR_Window *window = Create("Doomed", 50, 60, 320, 200);
+    Take();
+    deed = {type, window};
+    cause(window);
+    Take();
+    EXPECT_FALSE(deed.window) << std::hex << type << " never came";
+    ReleaseButton(SELECTDOWN);
+  }
+  VYR_RemoveEventWatch(watch, &deed);
+}
+
+TEST_F(MorphOS, TakesWhatTheDesktopSends) {
+  VYR_Window *window = Create("Drop", 50, 60, 320, 200);
+  Take();
+  const char *const files[] = {"/etc/hostname", nullptr, "/tmp"};
+  ASSERT_TRUE(DropFiles(SystemWindowOf(window), files, 3, 12, 34));
+  std::vector<std::string> dropped;
+  VYR_Event event;
+  for (int i = 0; i < 100 && dropped.size() < 3; ++i) {
+    if (!VYR_WaitEventTimeout(&event, 20)) continue;
+    if (event.type == VYR_EVENT_DROP_FILE) dropped.push_back(event.drop.data);
+    if (event.type == VYR_EVENT_DROP_COMPLETE) dropped.push_back("complete");
+  }
+  EXPECT_EQ(dropped, (std::vector<std::string>{"/etc/hostname", "/tmp", "complete"}));
+
+  SendBrokerCommand(nullptr, CXCMD_KILL);
+  EXPECT_EQ(TakeStates(), States{VYR_EVENT_QUIT});
+  for (int i = 0; i < 3; ++i) {  // CTRL-C, again and again
+    Signal(FindTask(nullptr), 0x1000);
+    EXPECT_EQ(TakeStates(), States{VYR_EVENT_QUIT});
+  }
+  ChooseMenuItem(SystemWindowOf(window), "Quit");
+  bool asked = false;
+  for (const VYR_Event &each : Take()) asked |= each.type == VYR_EVENT_WINDOW_CLOSE_REQUESTED;
+  EXPECT_TRUE(asked);
+}
+
+TEST_F(MorphOS, AsksTheUser) {
+  const VYR_MessageBoxButtonData buttons[] = {{0, 10, "100%"}, {1, 20, "a|b"}, {0, 30, "%s"}};
+  VYR_MessageBoxData box = {VYR_MESSAGEBOX_WARNING, nullptr, "Title", "Save 5% of %s?", 3, buttons, nullptr};
+  ShownRequester shown;
+  struct Answer {
+    ShownRequester *shown;
+    int button;
+  } answer = {&shown, 0};
+  OnRequester(
+      [](void *data, const ShownRequester &requester) {
+        *static_cast<Answer *>(data)->shown = requester;
+        return static_cast<Answer *>(data)->button;
+      },
+      &answer);
+  for (bool on_window : {false, true}) {
+    if (on_window) box.window = Create("Parent", 50, 60, 320, 200);
+    const int expected[] = {30, 10, 20};
+    for (answer.button = 0; answer.button < 3; ++answer.button) {
+      int id = 0;
+      ASSERT_TRUE(VYR_ShowMessageBox(&box, &id)) << VYR_GetError();
+      EXPECT_EQ(id, expected[answer.button]);
+    }
+    EXPECT_EQ(shown.text, "Save 5% of %s?");
+    ASSERT_EQ(shown.buttons.size(), 3u);
+    EXPECT_EQ(shown.buttons[0], "100%");
+    EXPECT_NE(shown.buttons[1].find("a/b"), std::string::npos);
+    EXPECT_EQ(shown.buttons[2], "%s");
+  }
+}
+
+TEST_F(MorphOS, LeavesTheApplicationsOwnWindowsAlone) {
+  const TagItem tags[] = {{WA_Title, intptr_t("Mine")}, {WA_Flags, WFLG_SIZEGADGET | WFLG_DRAGBAR}, {TAG_DONE, 0}};
+  Window *mine = OpenWindowTagList(nullptr, tags);
+  ASSERT_TRUE(mine);
+  mine->UserData = &mine;
+  VYR_PropertiesID properties = VYR_CreateProperties();
+  VYR_SetPointerProperty(properties, "morphos.window", mine);
+  VYR_Window *window = VYR_CreateWindowWithProperties(properties);
+  VYR_DestroyProperties(properties);
+  ASSERT_TRUE(window) << VYR_GetError();
+  EXPECT_STREQ(VYR_GetWindowTitle(window), "Mine");
+  EXPECT_TRUE(Has(window, VYR_WINDOW_EXTERNAL | VYR_WINDOW_RESIZABLE));
+  EXPECT_TRUE(VYR_GetWindowSurface(window)) << VYR_GetError();
+  EXPECT_TRUE(VYR_UpdateWindowSurface(window));
+  VYR_SetWindowBordered(window, false);
+  VYR_DestroyWindow(window);
+  EXPECT_EQ(mine->UserData, &mine);
+  CloseWindow(mine);
+}
+
+TEST_F(MorphOS, WaitsWithoutAPollAndWakesUp) {
+  Create("Idle", 50, 60, 320, 200);
+  Take();
+  std::thread user([] {
+    VYR_Delay(50);
+    TypeText("x");
+  });
+  VYR_Event event;
+  EXPECT_TRUE(VYR_WaitEventTimeout(&event, 5000));
+  EXPECT_EQ(event.type, VYR_EVENT_KEY_DOWN);
+  user.join();
+}
+}  // namespace

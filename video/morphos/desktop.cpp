@@ -1,0 +1,108 @@
+// What the rest of the desktop tells the program: activation, the Exchange's commands, files dropped, icons used, and
+// the coming and going of the Workbench screen. The thread that started video.
+#include <proto/screennotify.h>
+#include <proto/workbench.h>
+#include <vyr3/timer.h>
+
+#include "events/keyboard_p.h"
+#include "morphos_p.h"
+
+void MOS_HandleActivation(VYR_VideoDevice *device, VYR_Window *window, bool active) {
+  MOS_TRACE("Window %p activation %d relative=%d", static_cast<void *>(window), active, VYR_MouseRelativeModeEnabled());
+  const WindowRef ref(window);
+  if (active) {
+    MOS_SyncModifiers();
+    if (VYR_GetKeyboardFocus() != window) VYR_SetKeyboardFocus(window);
+    return;
+  }
+  if (VYR_GetKeyboardFocus() == window && !VYR_MouseRelativeModeEnabled()) VYR_SetKeyboardFocus(nullptr);
+  MOS_WindowData *data = DriverData(ref.Get());
+  if (!data) return;
+  if (data->grab_wanted && data->win && VYR_GetTicks() < data->reactivate_until) {
+    MOS_TRACE("activation lost right after re-creation -> re-activating");
+    ActivateWindow(data->win);
+  }
+  data->reactivate_until = 0;
+}
+
+void MOS_HandleBrokerMessages(VYR_VideoDevice *device) {
+  MOS_TRACE_ENTRY();
+  while (Message *message = GetMsg(&DriverData(device)->broker_port)) {
+    auto *command = reinterpret_cast<CxMsg *>(message);
+    uint32_t id = CxMsgID(command), type = CxMsgType(command);
+    ReplyMsg(message);
+    if (type != CXM_COMMAND) continue;
+    if (id == CXCMD_APPEAR) MOS_UniconifyWindow(device, nullptr);
+    if (id == CXCMD_DISAPPEAR) MOS_IconifyWindow(device, nullptr);
+    if (id == CXCMD_KILL) VYR_SendAppEvent(VYR_EVENT_QUIT);
+  }
+}
+
+// Files and folders that the user dropped on the window.
+static void TakeDrop(const AppMessage *message, const WindowRef &window) {
+  char path[1024];
+  for (int32_t i = 0; i < message->argument_count && window.Get(); ++i) {
+    const WBArg &argument = message->arguments[i];
+    if (!argument.lock || !NameFromLock(argument.lock, path, sizeof path)) continue;
+    if (!AddPart(path, argument.name ? argument.name : "", sizeof path)) continue;
+    MOS_TRACE("VYR_SendDropfile : '%s'", path);
+    VYR_SendDropPosition(window.Get(), message->mouse_x, message->mouse_y);
+    if (window.Get()) VYR_SendDropfile(window.Get(), nullptr, path);
+  }
+  if (window.Get()) VYR_SendDropComplete(window.Get());
+  if (window.Get()) VYR_RaiseWindow(window.Get());
+}
+
+void MOS_CheckWBEvents(VYR_VideoDevice *device) {
+  MOS_TRACE_ENTRY();
+  while (auto *message = static_cast<AppMessage *>(GetMsg(&DriverData(device)->app_port))) {
+    // It may be late: the window went, and another may have its address.
+    VYR_Window *window = FindWindow(VYR_WindowID(message->user_data));
+    if (window && message->kind == AMTYPE_APPWINDOW) TakeDrop(message, WindowRef(window));
+    if (window && message->kind == AMTYPE_APPICON) MOS_UniconifyWindow(device, window);
+    ReplyMsg(message);
+  }
+}
+
+// The Workbench screen closes: nothing of ours may stay on it.
+static void MOS_HideApp(VYR_VideoDevice *device) {
+  MOS_TRACE_ENTRY();
+  MOS_VideoData *driver = DriverData(device);
+  if (driver->app_hidden || driver->app_switching) return;
+  driver->app_switching = true;
+  MOS_ReleaseTrackedPointerWindow(driver);
+  MOS_CloseWindows(device, nullptr);
+  MOS_CloseDisplay(device, true);
+  driver->app_hidden = true;
+  driver->app_switching = false;
+}
+
+static void MOS_ShowApp(VYR_VideoDevice *device) {
+  MOS_TRACE_ENTRY();
+  MOS_VideoData *driver = DriverData(device);
+  if (!driver->app_hidden || driver->app_switching || !MOS_OpenDisplay(device)) return;
+  driver->app_switching = true;
+  MOS_OpenWindows(device);
+  driver->app_hidden = driver->app_switching = false;
+  driver->refresh_displays = true;
+  MOS_RefreshDisplays(device);
+  ForEachWindow([device](VYR_Window *window) {
+    const WindowRef ref(window);
+    MOS_ReportGeometry(device, window);  // the desktop may be another one
+    VYR_SendWindowEvent(ref.Get(), VYR_EVENT_WINDOW_EXPOSED, 0, 0);
+  });
+}
+
+void MOS_HandleScreenNotify(VYR_VideoDevice *device) {
+  MOS_TRACE_ENTRY();
+  MOS_VideoData *driver = DriverData(device);
+  for (;;) {
+    while (auto *message = static_cast<ScreenNotifyMessage *>(GetMsg(&driver->notify_port))) {
+      if (message->value == 0) MOS_HideApp(device);
+      if (message->value == 1) MOS_ShowApp(device);
+      ReplyMsg(message);  // the Workbench waits for that
+    }
+    if (driver->public_screen) return;
+    WaitPort(&driver->notify_port);  // nothing to do before the screen is back
+  }
+}

@@ -1,0 +1,359 @@
+// The Intuition window behind each window of the library: opened, closed, and opened anew for changes that an open one
+// can't take. The thread that started video.
+#include <proto/charsets.h>
+#include <proto/workbench.h>
+#include <vyr3/keyboard.h>
+#include <vyr3/timer.h>
+
+#include <algorithm>
+
+#include "base/owner.h"
+#include "events/keyboard_p.h"
+#include "morphos_p.h"
+
+static constexpr char kMenuProperty[] = "VYR.window.morphos.menu";
+
+static bool IsExternal(const VYR_Window *window) { return window->flags & VYR_WINDOW_EXTERNAL; }
+
+// What it looks like and what it reports.
+
+static uint32_t StyleOf(VYR_WindowFlags flags) {
+  uint32_t style = WFLG_SIMPLE_REFRESH | WFLG_REPORTMOUSE | WFLG_ACTIVATE | WFLG_RMBTRAP;
+  if (flags & VYR_WINDOW_HIDDEN) style &= ~WFLG_ACTIVATE;  // the user goes on in another one
+  if (flags & VYR_WINDOW_FULLSCREEN) return style | WFLG_BORDERLESS;
+  if (flags & VYR_WINDOW_RESIZABLE) style |= WFLG_SIZEGADGET | WFLG_SIZEBBOTTOM;
+  if (flags & VYR_WINDOW_BORDERLESS) return style | WFLG_BORDERLESS;
+  return style | WFLG_DRAGBAR | WFLG_DEPTHGADGET | WFLG_CLOSEGADGET;
+}
+
+static uint32_t ReportsOf(VYR_WindowFlags flags) {
+  uint32_t reports = IDCMP_REFRESHWINDOW | IDCMP_MOUSEBUTTONS | IDCMP_MOUSEMOVE | IDCMP_RAWKEY | IDCMP_ACTIVEWINDOW |
+                     IDCMP_INACTIVEWINDOW | IDCMP_DELTAMOVE;
+  if (flags & VYR_WINDOW_FULLSCREEN) return reports;
+  reports |= IDCMP_CHANGEWINDOW;
+  if (flags & VYR_WINDOW_RESIZABLE) reports |= IDCMP_NEWSIZE;
+  if (flags & VYR_WINDOW_BORDERLESS) return reports;
+  return reports | IDCMP_GADGETUP | IDCMP_MENUPICK | IDCMP_CLOSEWINDOW;
+}
+
+// Where it opens.
+
+struct Place {
+  const char *name;   // of the public screen, or null
+  VYR_DisplayID id;   // 0 on the custom screen and the default one
+  TagItem screen_tag;
+  VYR_Rect box;       // outer corner and inner size, on the screen
+};
+
+// The window's place on the desktop, seen from a screen that begins at left.
+static VYR_Rect FindBox(VYR_Window *window, const Screen *screen, int left) {
+  if (window->flags & VYR_WINDOW_FULLSCREEN) return {0, 0, screen->Width, screen->Height};
+  VYR_Rect &wanted = window->windowed;
+  auto is_open = [](int c) { return IsUndefinedPosition(c) || IsCenteredPosition(c); };
+  if (is_open(wanted.x)) window->x = wanted.x = left + (screen->Width - wanted.w) / 2;
+  if (is_open(wanted.y)) window->y = wanted.y = (screen->Height - wanted.h) / 2;
+  return {wanted.x - left, wanted.y, wanted.w, wanted.h};
+}
+
+static const MOS_DisplayData *FindDisplayData(VYR_VideoDevice *device, auto matches) {
+  for (int i = 0; i < device->num_displays; ++i) {
+    const VYR_VideoDisplay *display = device->displays[i];
+    auto *data = static_cast<const MOS_DisplayData *>(display->driver_data);
+    if (data && matches(display, data)) return data;
+  }
+  return nullptr;
+}
+
+static Place OnCustomScreen(VYR_VideoDevice *device, VYR_Window *window) {
+  Screen *screen = DriverData(device)->custom_screen;
+  auto owns = [&](const VYR_VideoDisplay *, const MOS_DisplayData *data) { return data->custom_screen == screen; };
+  const MOS_DisplayData *data = FindDisplayData(device, owns);
+  return {nullptr, 0, Tag(WA_CustomScreen, screen), FindBox(window, screen, data ? data->x : 0)};
+}
+
+// On the public screen of a display; 0: on the default one.
+static Place OnPublicScreen(VYR_VideoDevice *device, VYR_Window *window, VYR_DisplayID id) {
+  Screen *usual = DriverData(device)->public_screen;
+  auto is_it = [id](const VYR_VideoDisplay *display, const MOS_DisplayData *) { return display->id == id; };
+  const MOS_DisplayData *data = id ? FindDisplayData(device, is_it) : nullptr;
+  int left = data ? data->x : 0;
+  if (!data || !*data->pubscreen_name)
+    return {nullptr, id, Tag(WA_PubScreen, usual), FindBox(window, usual, left)};
+  Screen *screen = LockPubScreen(data->pubscreen_name);
+  VYR_Rect box = FindBox(window, screen ? screen : usual, left);
+  if (screen) UnlockPubScreen(nullptr, screen);
+  return {data->pubscreen_name, id, Tag(WA_PubScreenName, data->pubscreen_name), box};
+}
+
+// Opening.
+
+static Window *OpenAt(VYR_VideoDevice *device, VYR_Window *window, const Place &place) {
+  const MOS_WindowData *data = DriverData(window);
+  bool has_title = !(window->flags & (VYR_WINDOW_BORDERLESS | VYR_WINDOW_FULLSCREEN));
+  intptr_t gadgets = device->num_displays > 1 ? ETG_ICONIFY | ETG_JUMP : ETG_ICONIFY;
+  const TagItem tags[] = {Tag(WA_Left, place.box.x),
+                          Tag(WA_Top, place.box.y),
+                          Tag(WA_InnerWidth, place.box.w),
+                          Tag(WA_InnerHeight, place.box.h),
+                          Tag(WA_Flags, StyleOf(window->flags)),
+                          place.screen_tag,
+                          Tag(WA_ScreenTitle, data->title),
+                          TagIf(has_title, WA_Title, data->title),
+                          Tag(WA_UserPort, &DriverData(device)->user_port),
+                          Tag(WA_Opaqueness, MOS_Opaqueness(window)),
+                          Tag(WA_StayTop, bool(window->flags & VYR_WINDOW_ALWAYS_ON_TOP)),
+                          Tag(WA_IDCMP, ReportsOf(window->flags)),
+                          Tag(WA_ExtraTitlebarGadgets, gadgets),
+                          Tag(WA_GimmeZeroZero, true),
+                          {TAG_DONE, 0}};
+  return OpenWindowTagList(nullptr, tags);
+}
+
+// Another display to try: where the user is, where the window was, the first one.
+static VYR_DisplayID FindOtherDisplay(VYR_Window *window, VYR_DisplayID tried) {
+  VYR_Window *focus = VYR_GetKeyboardFocus();
+  for (VYR_DisplayID id :
+       {focus ? VYR_GetDisplayForWindow(focus) : 0, VYR_GetDisplayForWindow(window), VYR_GetPrimaryDisplay()}) {
+    if (id && id != tried) return id;
+  }
+  return 0;
+}
+
+static Window *OpenSomewhere(VYR_VideoDevice *device, VYR_Window *window) {
+  if (DriverData(device)->custom_screen) {
+    Place place = OnCustomScreen(device, window);
+    Window *win = OpenAt(device, window, place);
+    const VYR_Rect &box = place.box;
+    if (!win)
+      MOS_TRACE("Failed to create Window attempt=%d (CustomScreen=%p box=%ld,%ld %ldx%ld flags=0x%08lx idcmp=0x%08lx)",
+                0, static_cast<void *>(DriverData(device)->custom_screen), long(box.x), long(box.y), long(box.w),
+                long(box.h), long(StyleOf(window->flags)), long(ReportsOf(window->flags)));
+    return win;
+  }
+  VYR_DisplayID id = window->pending_displayID ? window->pending_displayID : VYR_GetDisplayForWindow(window);
+  for (int attempt = 0; attempt < 2; ++attempt) {
+    Place place = OnPublicScreen(device, window, id);
+    if (Window *win = OpenAt(device, window, place)) return win;
+    const VYR_Rect &box = place.box;
+    MOS_TRACE(
+        "Failed to create Window attempt=%d (pubname=%s did=%lu box=%ld,%ld %ldx%ld flags=0x%08lx idcmp=0x%08lx)",
+        attempt, place.name ? place.name : "<none>", long(place.id), long(box.x), long(box.y), long(box.w),
+        long(box.h), long(StyleOf(window->flags)), long(ReportsOf(window->flags)));
+    window->pending_displayID = 0;
+    id = FindOtherDisplay(window, id);
+  }
+  return nullptr;
+}
+
+static void AddAppWindow(MOS_VideoData *driver, MOS_WindowData *data) {
+  data->app_window = AddAppWindowA(0, data->window->id, data->win, &driver->app_port, nullptr);
+  if (data->app_window) MOS_TRACE("AddAppWindow OK");
+  else MOS_TRACE("Couldn't create AppWindow");
+}
+
+// Gives a window that has just opened all that belongs to it.
+static void Furnish(VYR_VideoDevice *device, VYR_Window *window) {
+  MOS_WindowData *data = DriverData(window);
+  VYR_PropertiesID properties = VYR_GetWindowProperties(window);
+  VYR_SetPointerProperty(properties, "VYR.window.morphos.window", data->win);
+  data->win->UserData = data;
+  data->skip_relative_motion = true;
+  data->grab_active = data->reopen = data->box_pending = false;
+  bool fullscreen = window->flags & VYR_WINDOW_FULLSCREEN;
+  if (!fullscreen && window->flags & VYR_WINDOW_RESIZABLE) MOS_SetWindowLimits(window, data->win);
+  AddAppWindow(DriverData(device), data);
+  if (!fullscreen && VYR_GetBooleanProperty(properties, kMenuProperty, true)) MOS_AddMenu(DriverData(device), data);
+}
+
+bool MOS_CreateSystemWindow(VYR_VideoDevice *device, VYR_Window *window) {
+  MOS_TRACE_ENTRY();
+  const MOS_VideoData *driver = DriverData(device);
+  MOS_WindowData *data = DriverData(window);
+  if (!data || (!driver->public_screen && !driver->custom_screen)) return false;
+  if (data->win) return MOS_WindowToFront(data->win), true;
+  if (window->flags & VYR_WINDOW_MINIMIZED) return true;
+  if (!data->title) data->title = MOS_ConvertFromUTF8(window->title, MIBENUM_UTF8, MIBENUM_SYSTEM);
+  data->win = OpenSomewhere(device, window);
+  if (!data->win) return false;
+  Furnish(device, window);
+  window->pending_displayID = 0;
+  // Intuition may have granted another place and size.
+  if (!((window->flags | window->pending_flags) & VYR_WINDOW_FULLSCREEN)) MOS_ReportGeometry(device, window);
+  return true;
+}
+
+void MOS_SetWindowLimits(VYR_Window *window, Window *win) {
+  constexpr int kSmallest = 32;
+  int border_w = win->BorderLeft + win->BorderRight, border_h = win->BorderTop + win->BorderBottom;
+  if (!WindowLimits(win, std::max(window->min_w, kSmallest) + border_w, std::max(window->min_h, kSmallest) + border_h,
+                    window->max_w ? window->max_w + border_w : -1, window->max_h ? window->max_h + border_h : -1))
+    MOS_TRACE("Setting window limits failed");
+}
+
+void MOS_ReportGeometry(VYR_VideoDevice *device, VYR_Window *window) {
+  const Window *win = SystemWindow(window);
+  if (!win) return;
+  const WindowRef ref(window);
+  VYR_DisplayID display = MOS_GetDisplayForWindow(device, window);
+  VYR_Rect bounds = {}, inner = InnerBox(win);
+  if (display) VYR_GetDisplayBounds(display, &bounds);
+  int x = bounds.x + win->LeftEdge, y = bounds.y + win->TopEdge;
+  bool resized = inner.w != window->w || inner.h != window->h;
+  VYR_SendWindowEvent(window, VYR_EVENT_WINDOW_DISPLAY_CHANGED, int(display), 0);
+  VYR_SendWindowEvent(ref.Get(), VYR_EVENT_WINDOW_MOVED, x, y);
+  VYR_SendWindowEvent(ref.Get(), VYR_EVENT_WINDOW_RESIZED, inner.w, inner.h);
+  if (resized) VYR_SendWindowEvent(ref.Get(), VYR_EVENT_WINDOW_EXPOSED, 0, 0);
+}
+
+// Closing.
+
+void MOS_WaitForWindowBox(MOS_WindowData *data) {
+  auto is_granted = [](int asked, int got) { return asked == kSame || asked == got; };
+  for (int i = 0; i < 10 && data->box_pending; ++i) {
+    const VYR_Rect inner = InnerBox(data->win), &asked = data->asked;
+    if (is_granted(asked.x, data->win->LeftEdge) && is_granted(asked.y, data->win->TopEdge) &&
+        is_granted(asked.w, inner.w) && is_granted(asked.h, inner.h))
+      break;
+    Delay(1);
+  }
+  data->box_pending = false;
+}
+
+static void ReplyMessagesInHand(MOS_VideoData *driver, const Window *win) {
+  for (MessageInHand *hand = driver->in_hand; hand; hand = hand->outer) {
+    if (!hand->message || hand->message->IDCMPWindow != win) continue;
+    ReplyMsg(hand->message);
+    hand->message = nullptr;
+  }
+}
+
+void MOS_CloseWindow(VYR_VideoDevice *device, VYR_Window *window) {
+  MOS_WindowData *data = DriverData(window);
+  MOS_TRACE("data->win=0x%08lx", long(SystemWindow(window)));
+  if (!data || !data->win || IsExternal(window)) return;
+  MOS_VideoData *driver = DriverData(device);
+  MOS_WaitForWindowBox(data);
+  MOS_ReleasePointerWindow(driver, data->win);
+  if (data->close_hook) data->close_hook(data->close_hook_data);
+  if (data->grab_active) DoMethod(data->win, WM_ReleaseEvents);
+  data->grab_active = false;
+  if (window->props) VYR_ClearProperty(window->props, "VYR.window.morphos.window");
+  if (data->app_window) {
+    MOS_TRACE("Removing AppWindow");
+    if (!RemoveAppWindow(data->app_window)) MOS_TRACE("Failed to remove AppWindow");
+    data->app_window = nullptr;
+  }
+  MOS_RemoveMenu(data);
+  ReplyMessagesInHand(driver, data->win);
+  CloseWindow(data->win);  // takes those that wait in the port with it
+  data->win = nullptr;
+}
+
+void MOS_CloseWindows(VYR_VideoDevice *device, const Screen *screen) {
+  MOS_TRACE_ENTRY();
+  ForEachWindow([=](VYR_Window *window) {
+    const Window *win = SystemWindow(window);
+    if (!win || IsExternal(window) || (screen && win->screen != screen)) return;
+    MOS_CloseWindow(device, window);
+    DriverData(window)->reopen = true;
+  });
+}
+
+void MOS_OpenWindows(VYR_VideoDevice *device) {
+  MOS_TRACE_ENTRY();
+  const WindowRef focus(VYR_GetKeyboardFocus());
+  ForEachWindow([=](VYR_Window *window) {
+    if (DriverData(window) && DriverData(window)->reopen) MOS_RecreateWindow(device, window);
+  });
+  if (focus.Get() && !(focus.Get()->flags & VYR_WINDOW_HIDDEN)) MOS_RaiseWindow(device, focus.Get());
+}
+
+static void TakeFocusFrom(const VYR_Window *window) {
+  const WindowRef ref(window);
+  if (window == VYR_GetKeyboardFocus()) VYR_SetKeyboardFocus(nullptr);
+  if (ref.Get() && ref.Get() == VYR_GetMouseFocus()) VYR_SetMouseFocus(nullptr);
+}
+
+void MOS_RecreateWindow(VYR_VideoDevice *device, VYR_Window *window) {
+  if (IsExternal(window)) return MOS_TRACE("Cannot modify native window '%s'", window->title);
+  const WindowRef ref(window);
+  if (!window->pending_displayID) window->pending_displayID = MOS_GetDisplayForWindow(device, window);
+  VYR_ResetKeyboard();
+  if (SystemWindow(ref.Get())) {
+    MOS_TRACE("Closing system window '%s' before re-creation", window->title);
+    MOS_CloseWindow(device, window);
+  }
+  if (!ref.Get() || !DriverData(window)) return;
+  DriverData(window)->reopen = false;
+  MOS_CreateSystemWindow(device, window);
+  if (ref.Gone()) return;
+  if (!SystemWindow(window)) {
+    if (!(window->flags & VYR_WINDOW_MINIMIZED)) MOS_TRACE("Failed to re-create window '%s'", window->title);
+    return TakeFocusFrom(window);
+  }
+  MOS_TRACE("window '%s' OK", window->title);
+  DriverData(window)->reactivate_until = VYR_GetTicks() + 500;
+  if (window->flags & VYR_WINDOW_HIDDEN) return;
+  MOS_RevealWindow(device, window);
+  if (SystemWindow(ref.Get())) MOS_WindowToFront(SystemWindow(window));
+}
+
+// Beginning and end.
+
+// Takes over the look of a window that the application opened itself.
+static void Adopt(VYR_Window *window, const Window *win) {
+  if (win->Title && intptr_t(win->Title) != -1) {
+    VYR_FreeMemory(window->title);
+    window->title = MOS_ConvertFromUTF8(win->Title, MIBENUM_SYSTEM, MIBENUM_UTF8);
+  }
+  constexpr VYR_WindowFlags kReplaced =
+      VYR_WINDOW_MINIMIZED | VYR_WINDOW_HIDDEN | VYR_WINDOW_RESIZABLE | VYR_WINDOW_BORDERLESS;
+  VYR_WindowFlags flags = uint32_t(window->flags & ~kReplaced) | VYR_WINDOW_EXTERNAL;
+  if (win->Flags & WFLG_SIZEGADGET) flags |= VYR_WINDOW_RESIZABLE;
+  if (win->Flags & WFLG_BORDERLESS) flags |= VYR_WINDOW_BORDERLESS;
+  if (win->Flags & WFLG_WINDOWACTIVE) flags |= VYR_WINDOW_INPUT_FOCUS;
+  window->flags = flags;
+}
+
+bool MOS_CreateWindow(VYR_VideoDevice *device, VYR_Window *window, VYR_PropertiesID properties) {
+  MOS_TRACE_ENTRY();
+  void *external = VYR_GetPointerProperty(properties, "vyr2-compat.external_window", nullptr);
+  auto *win = static_cast<Window *>(VYR_GetPointerProperty(properties, "morphos.window", external));
+  if (win) Adopt(window, win);
+  auto *data = AllocateRecord<MOS_WindowData>();
+  if (!data) return false;
+  window->driver_data = data;
+  data->window = window;
+  data->win = win;
+  if (win) data->saved_user_data = win->UserData.exchange(data);
+  if (properties) {  // none when it is only made anew
+    bool menu = VYR_GetBooleanProperty(properties, "VYR.window.create.morphos.menu", true);
+    VYR_SetBooleanProperty(VYR_GetWindowProperties(window), kMenuProperty, menu);
+  }
+  return MOS_CreateSystemWindow(device, window);
+}
+
+void MOS_RemoveAppIcon(MOS_WindowData *data) {
+  if (!data->app_icon) return;
+  MOS_TRACE("Removing AppIcon");
+  RemoveAppIcon(data->app_icon);
+  data->app_icon = nullptr;
+}
+
+void MOS_DestroyWindow(VYR_VideoDevice *device, VYR_Window *window) {
+  MOS_TRACE_ENTRY();
+  MOS_WindowData *data = DriverData(window);
+  if (!data) return;
+  if (data->win && IsExternal(window)) {
+    MOS_TRACE("Ignored for native window");
+    MOS_ReleasePointerWindow(DriverData(device), data->win);
+    data->win->UserData = data->saved_user_data;
+  }
+  MOS_CloseWindow(device, window);
+  MOS_RemoveAppIcon(data);
+  MOS_DestroyWindowFramebuffer(device, window);
+  window->driver_data = nullptr;
+  VYR_FreeMemory(data->title);
+  VYR_FreeMemory(data);
+  MOS_LeaveCustomScreen(device);
+}

@@ -1,0 +1,105 @@
+// The surface over a window's framebuffer, and bringing it to the screen. The video thread.
+#include <vyr3/hints.h>
+#include <vyr3/string.h>
+
+#include "pixels/surface_p.h"
+#include "window_p.h"
+
+bool VYR_WindowHasSurface(VYR_Window *window) { return CheckWindow(window) && window->surface; }
+
+static void DropSurface(VYR_Window *window) {
+  if (!window->surface) return;
+  Inside(window->surface)->internal_flags &= ~kSurfaceOfSystem;
+  VYR_DestroySurface(window->surface);
+  window->surface = nullptr;
+  window->surface_valid = false;
+}
+
+struct Framebuffer {
+  VYR_PixelFormat format;
+  void *pixels;
+  int pitch;
+};
+
+static bool AcceleratedFramebufferWanted(const VYR_VideoDevice *device) {
+  if (device->is_dummy) return false;
+  const char *hint = VYR_GetHint("VYR_FRAMEBUFFER_ACCELERATION");
+  return !hint || (*hint != '0' && VYR_CompareStringsCaseless(hint, "false") &&
+                   VYR_CompareStringsCaseless(hint, "software"));
+}
+
+// The first window decides for the whole device: a renderer with a texture, or the driver's own framebuffer.
+static bool TryTextureFramebuffer(VYR_VideoDevice *device, VYR_Window *window, Framebuffer *buffer) {
+  if (device->texture_framebuffer_checked) return false;
+  device->texture_framebuffer_checked = true;
+  if (!AcceleratedFramebufferWanted(device)) return false;
+  if (!VYR_CreateWindowTexture(device, window, &buffer->format, &buffer->pixels, &buffer->pitch)) {
+    VYR_DestroyWindowTexture(device, window);
+    return false;
+  }
+  device->create_window_framebuffer = VYR_CreateWindowTexture;
+  device->set_window_framebuffer_vsync = VYR_SetWindowTextureVSync;
+  device->get_window_framebuffer_vsync = VYR_GetWindowTextureVSync;
+  device->update_window_framebuffer = VYR_UpdateWindowTexture;
+  device->destroy_window_framebuffer = VYR_DestroyWindowTexture;
+  return true;
+}
+
+static bool CreateFramebuffer(VYR_Window *window, Framebuffer *buffer) {
+  VYR_VideoDevice *device = VYR_GetVideoDevice();
+  if (TryTextureFramebuffer(device, window, buffer)) return true;
+  if (!device->create_window_framebuffer || !device->update_window_framebuffer)
+    return VYR_SetError("Window framebuffer support not available");
+  return device->create_window_framebuffer(device, window, &buffer->format, &buffer->pixels, &buffer->pitch);
+}
+
+VYR_Surface *VYR_GetWindowSurface(VYR_Window *window) {
+  if (!CheckWindow(window)) return nullptr;
+  if (window->surface_valid) return window->surface;
+  DropSurface(window);
+  int w, h;
+  Framebuffer buffer = {};
+  if (!CreateFramebuffer(window, &buffer) || !VYR_GetWindowSizeInPixels(window, &w, &h)) return nullptr;
+  // The driver may have made the surface itself.
+  if (!window->surface) window->surface = VYR_CreateSurfaceFrom(w, h, buffer.format, buffer.pixels, buffer.pitch);
+  if (!window->surface) return nullptr;
+  Inside(window->surface)->internal_flags |= kSurfaceOfSystem;
+  window->surface_valid = true;
+  return window->surface;
+}
+
+bool VYR_UpdateWindowSurfaceRects(VYR_Window *window, const VYR_Rect *rects, int count) {
+  if (!CheckWindow(window)) return false;
+  if (!window->surface_valid)
+    return VYR_SetError("Window surface is invalid, please call VYR_GetWindowSurface() to get a new surface");
+  VYR_VideoDevice *device = VYR_GetVideoDevice();
+  return device->update_window_framebuffer(device, window, rects, count);
+}
+
+bool VYR_UpdateWindowSurface(VYR_Window *window) {
+  VYR_Rect all = {};
+  return VYR_GetWindowSizeInPixels(window, &all.w, &all.h) && VYR_UpdateWindowSurfaceRects(window, &all, 1);
+}
+
+bool VYR_DestroyWindowSurface(VYR_Window *window) {
+  if (!CheckWindow(window)) return false;
+  DropSurface(window);
+  VYR_VideoDevice *device = VYR_GetVideoDevice();
+  if (device->texture_framebuffer_checked && device->destroy_window_framebuffer)
+    device->destroy_window_framebuffer(device, window);
+  return true;
+}
+
+bool VYR_SetWindowSurfaceVSync(VYR_Window *window, int vsync) {
+  if (!CheckWindow(window)) return false;
+  VYR_VideoDevice *device = VYR_GetVideoDevice();
+  return device->set_window_framebuffer_vsync ? device->set_window_framebuffer_vsync(device, window, vsync)
+                                              : NotSupported();
+}
+
+bool VYR_GetWindowSurfaceVSync(VYR_Window *window, int *vsync) {
+  if (!CheckWindow(window)) return false;
+  VYR_VideoDevice *device = VYR_GetVideoDevice();
+  return device->get_window_framebuffer_vsync ? device->get_window_framebuffer_vsync(device, window, vsync)
+                                              : NotSupported();
+}

@@ -1,0 +1,148 @@
+// A window framebuffer made of a renderer with one texture: what is drawn in memory goes to the graphics hardware in one
+// copy. Never over the software renderer, which draws into window surfaces itself. The video thread.
+#include <vyr3/hints.h>
+#include <vyr3/memory.h>
+#include <vyr3/render.h>
+#include <vyr3/string.h>
+
+#include <cstring>
+
+#include "base/numbers.h"
+#include "base/owner.h"
+#include "pixels/format_p.h"
+#include "pixels/surface_p.h"
+#include "window_p.h"
+
+constexpr char kProperty[] = "VYR.internal.window.texturedata";
+
+struct VYR_WindowTextureData {
+  VYR_Renderer *renderer;
+  VYR_Texture *texture;
+  uint8_t *pixels;
+  int pitch;
+};
+
+static VYR_WindowTextureData *DataOf(VYR_Window *window) {
+  return static_cast<VYR_WindowTextureData *>(VYR_GetPointerProperty(window->props, kProperty, nullptr));
+}
+
+static bool IsSoftware(const char *name, size_t length) {
+  return length == 8 && !VYR_CompareStringsCaselessBounded(name, "software", length);
+}
+
+// The drivers that the user asked for, or null. The hint for framebuffers may also be a plain yes or no.
+static const char *NamedDrivers() {
+  const char *names = VYR_GetHint("VYR_FRAMEBUFFER_ACCELERATION");
+  bool answer = !names || !*names || *names == '0' || *names == '1' || !VYR_CompareStringsCaseless(names, "true") ||
+                !VYR_CompareStringsCaseless(names, "false") || !VYR_CompareStringsCaseless(names, "software");
+  if (answer) names = VYR_GetHint("VYR_RENDER_DRIVER");
+  return names && *names && !IsSoftware(names, strlen(names)) ? names : nullptr;
+}
+
+static VYR_Renderer *CreateNamedRenderer(VYR_Window *window, const char *names) {
+  const OwnedMemory<char> copy(VYR_DuplicateString(names));
+  if (!copy) return nullptr;
+  for (char *name = copy.Get(); *name; name += *name == ',') {
+    size_t length = strcspn(name, ",");
+    if (IsSoftware(name, length)) memset(name, 'x', length);
+    name += length;
+  }
+  return VYR_CreateRenderer(window, copy.Get());
+}
+
+static VYR_Renderer *CreateHardwareRenderer(VYR_Window *window) {
+  if (const char *names = NamedDrivers()) return CreateNamedRenderer(window, names);
+  for (int i = 0; i < VYR_GetNumRenderDrivers(); i++) {
+    const char *name = VYR_GetRenderDriverName(i);
+    if (IsSoftware(name, strlen(name))) continue;
+    if (VYR_Renderer *renderer = VYR_CreateRenderer(window, name)) return renderer;
+  }
+  VYR_SetError("No hardware accelerated renderers available");
+  return nullptr;
+}
+
+static VYR_WindowTextureData *CreateData(VYR_Window *window) {
+  Owner<VYR_Renderer, VYR_DestroyRenderer> renderer(CreateHardwareRenderer(window));
+  if (!renderer) return nullptr;
+  OwnedMemory<VYR_WindowTextureData> data(AllocateRecord<VYR_WindowTextureData>());
+  if (!data || !VYR_SetPointerProperty(VYR_GetWindowProperties(window), kProperty, data.Get())) return nullptr;
+  data->renderer = renderer.Take();
+  return data.Take();
+}
+
+// The first format that can be drawn in with ease, and with alpha if the window is transparent.
+static VYR_PixelFormat ChooseFormat(const VYR_PixelFormat *formats, bool transparent) {
+  for (const VYR_PixelFormat *format = formats; *format; format++) {
+    if (IsFourCC(*format) || IsIndexed(*format) || IsFloat(*format) || IsTenBit(*format)) continue;
+    if (!transparent || HasAlpha(*format)) return *format;
+  }
+  return *formats;
+}
+
+static void DropTexture(VYR_WindowTextureData *data) {
+  if (data->texture) VYR_DestroyTexture(data->texture);
+  VYR_FreeMemory(data->pixels);
+  data->texture = nullptr;
+  data->pixels = nullptr;
+}
+
+static bool CreatePixels(VYR_WindowTextureData *data, VYR_PixelFormat format, int w, int h) {
+  int row;
+  size_t size;
+  if (!CheckedMultiply(BytesOf(format), w, &row) || !CheckedAdd(row, 3, &row)) return VYR_SetOutOfMemoryError();
+  data->pitch = row & ~3;
+  if (!CheckedMultiply(size_t(data->pitch), size_t(h), &size)) return VYR_SetOutOfMemoryError();
+  data->pixels = static_cast<uint8_t *>(VYR_AllocateMemory(size ? size : 1));
+  return data->pixels;
+}
+
+bool VYR_CreateWindowTexture(VYR_VideoDevice *, VYR_Window *window, VYR_PixelFormat *format, void **pixels,
+                             int *pitch) {
+  VYR_WindowTextureData *data = DataOf(window);
+  if (!data && !(data = CreateData(window))) return false;
+  int w, h;
+  if (!VYR_GetWindowSizeInPixels(window, &w, &h)) return false;
+  auto *formats = static_cast<const VYR_PixelFormat *>(
+      VYR_GetPointerProperty(VYR_GetRendererProperties(data->renderer), "VYR.renderer.texture_formats", nullptr));
+  if (!formats) return false;
+
+  DropTexture(data);
+  *format = ChooseFormat(formats, window->flags & VYR_WINDOW_TRANSPARENT);
+  data->texture = VYR_CreateTexture(data->renderer, *format, VYR_TEXTUREACCESS_STREAMING, w, h);
+  if (!data->texture || !CreatePixels(data, *format, w, h)) return false;
+  VYR_SetTextureBlendMode(data->texture, VYR_BLEND_NONE);
+  VYR_SetRenderViewport(data->renderer, nullptr);
+  *pixels = data->pixels;
+  *pitch = data->pitch;
+  return true;
+}
+
+bool VYR_SetWindowTextureVSync(VYR_VideoDevice *, VYR_Window *window, int vsync) {
+  VYR_WindowTextureData *data = DataOf(window);
+  return data && VYR_SetRenderVSync(data->renderer, vsync);
+}
+
+bool VYR_GetWindowTextureVSync(VYR_VideoDevice *, VYR_Window *window, int *vsync) {
+  VYR_WindowTextureData *data = DataOf(window);
+  return data && VYR_GetRenderVSync(data->renderer, vsync);
+}
+
+bool VYR_UpdateWindowTexture(VYR_VideoDevice *, VYR_Window *window, const VYR_Rect *rects, int count) {
+  VYR_WindowTextureData *data = DataOf(window);
+  if (!data || !data->texture) return VYR_SetError("No window texture data");
+  // Its size, not the window's, which may have changed since.
+  VYR_Rect rows;
+  if (!VYR_GetSpanEnclosingRect(data->texture->w, data->texture->h, count, rects, &rows)) return true;
+  const uint8_t *first = data->pixels + size_t(rows.y) * size_t(data->pitch);
+  return VYR_UpdateTexture(data->texture, &rows, first, data->pitch) &&
+         VYR_RenderTexture(data->renderer, data->texture, nullptr, nullptr) && VYR_RenderPresent(data->renderer);
+}
+
+void VYR_DestroyWindowTexture(VYR_VideoDevice *, VYR_Window *window) {
+  VYR_WindowTextureData *data = DataOf(window);
+  if (!data) return;
+  VYR_ClearProperty(window->props, kProperty);
+  DropTexture(data);
+  VYR_DestroyRenderer(data->renderer);
+  VYR_FreeMemory(data);
+}
