@@ -22,5 +22,8 @@ inline Library system_libraries[] = {
     SystemLibrary("charsets.library", 53),      SystemLibrary("gadtools.library", 51),
     SystemLibrary("openurl.library", 8),        SystemLibrary("asl.library", 51),
     SystemLibrary("threadpool.library", 53),    SystemLibrary("dynload.library", 51),
+#ifdef HAVE_LIBPNG
+    SystemLibrary("png.library", 51),
+#endif
 };
 }  // namespace morphos

@@ -18,9 +18,15 @@
 
 inline namespace morphos {
 
+#if __SIZEOF_POINTER__ == 4  // where SYS_futex expects shorter seconds than ours
+constexpr long kFutexWithTime = SYS_futex_time64;
+#else
+constexpr long kFutexWithTime = SYS_futex;
+#endif
+
 void SleepOn(std::atomic<uint32_t> *word, uint32_t value, int64_t timeout) {
   timespec limit = {time_t(timeout / 1000000000), long(timeout % 1000000000)};
-  syscall(SYS_futex, word, FUTEX_WAIT_PRIVATE, value, timeout < 0 ? nullptr : &limit, nullptr, 0);
+  syscall(kFutexWithTime, word, FUTEX_WAIT_PRIVATE, value, timeout < 0 ? nullptr : &limit, nullptr, 0);
 }
 
 void WakeSleepers(std::atomic<uint32_t> *word, int most) {

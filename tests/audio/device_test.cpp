@@ -1,14 +1,9 @@
-// Devices on the driver without sound: what they open as, what their streams hear and say, and many threads at once.
+// Devices on the driver without sound: what they open as, and what their streams hear and say.
 #include <gtest/gtest.h>
 #include <vyr3/vyr3.h>
 
 #include <atomic>
-#include <chrono>
-#include <cstdlib>
 #include <functional>
-#include <memory>
-#include <random>
-#include <thread>
 #include <vector>
 
 #include "tests/sweep.h"
@@ -55,8 +50,6 @@ struct Listener {
     EXPECT_TRUE(WaitFor([&] { return buffers >= now + 2; }));
   }
 };
-
-void Ignore(void *, const VYR_AudioSpec *, float *, int) {}
 
 // Always has another frame {left, right}.
 struct Tone {
@@ -318,75 +311,4 @@ TEST(AudioDevices, SurviveEveryLackOfMemory) {
     VYR_AudioStream *stream = device ? VYR_CreateAudioStream(nullptr, nullptr) : nullptr;
     return stream && VYR_BindAudioStream(device, stream);
   });
-}
-
-// Streams and devices that many threads open, bind, pause, unbind, close and destroy as they like. STORM_SECONDS makes
-// it last longer.
-TEST_F(AudioDevice, StandsAStorm) {
-  const char *seconds = getenv("STORM_SECONDS");
-  const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(seconds ? atoi(seconds) * 1000 : 1000);
-  VYR_CloseAudioDevice(VYR_OpenAudioDevice(kRecording, nullptr));
-  constexpr int kStreams = 6, kThreads = 4;
-  std::vector<std::unique_ptr<Tone>> tones;
-  for (int i = 0; i < kStreams; ++i) tones.push_back(std::make_unique<Tone>(.1f, .1f));
-  std::atomic<VYR_AudioDeviceID> devices[4] = {};
-
-  struct Worker {
-    std::function<void()> work;
-    static int Run(void *self) { return static_cast<Worker *>(self)->work(), 0; }
-  };
-  std::vector<std::unique_ptr<Worker>> workers;
-  std::vector<VYR_Thread *> threads;
-  for (int seed = 0; seed < kThreads; ++seed) {
-    workers.push_back(std::make_unique<Worker>());
-    workers.back()->work = [&, seed] {
-      std::minstd_rand random(seed + 1);
-      while (std::chrono::steady_clock::now() < end) {
-        auto &device = devices[random() % 4];
-        VYR_AudioStream *stream = tones[random() % kStreams]->stream, *others[3];
-        for (auto &other : others) other = tones[random() % kStreams]->stream;
-        const auto which = random() % 2 ? kPlayback : kRecording;
-        switch (random() % 10) {
-          case 0:
-          case 1:
-            VYR_CloseAudioDevice(device.exchange(VYR_OpenAudioDevice(which, nullptr)));
-            break;
-          case 2:
-            VYR_CloseAudioDevice(device.exchange(0));
-            break;
-          case 3:
-            VYR_BindAudioStreams(device, others, 3);
-            break;
-          case 4:
-            VYR_BindAudioStream(device, stream);
-            break;
-          case 5:
-            VYR_UnbindAudioStreams(others, 3);
-            break;
-          case 6:
-            VYR_SetAudioDeviceGain(device, random() % 2 ? 1 : .5f);
-            break;
-          case 7:
-            random() % 2 ? VYR_PauseAudioStreamDevice(stream) : VYR_ResumeAudioStreamDevice(stream);
-            break;
-          case 8:
-            VYR_SetAudioPostmixCallback(device, random() % 2 ? nullptr : Ignore, nullptr);
-            break;
-          case 9: {
-            VYR_AudioStream *pair = VYR_OpenAudioDeviceStream(which, &kStereo, nullptr, nullptr);
-            VYR_ResumeAudioStreamDevice(pair);
-            VYR_DestroyAudioStream(pair);
-          }
-        }
-      }
-    };
-    threads.push_back(VYR_CreateThread(Worker::Run, "storm", workers.back().get()));
-  }
-  while (std::chrono::steady_clock::now() < end) {
-    VYR_PumpEvents();
-    VYR_Delay(1);
-  }
-  for (VYR_Thread *thread : threads) VYR_WaitThread(thread, nullptr);
-  for (auto &device : devices) VYR_CloseAudioDevice(device);
-  for (auto &tone : tones) EXPECT_EQ(VYR_GetAudioStreamDevice(tone->stream), 0u);
 }

@@ -56,13 +56,13 @@ TEST(Workbench, DropsArriveAsLocksAndNames) {
   EXPECT_EQ(message->mouse_x, 11);
   ASSERT_EQ(message->argument_count, 3);
   for (int i = 0; i < 2; ++i) {
-    char path[1000], expected[1000];
-    FileLock *lock = Lock(paths[i], ACCESS_READ);
-    ASSERT_TRUE(NameFromLock(lock, expected, sizeof expected));
-    UnLock(lock);
+    char path[1000];
     ASSERT_TRUE(NameFromLock(message->arguments[i].lock, path, sizeof path));
     ASSERT_TRUE(AddPart(path, message->arguments[i].name, sizeof path));
-    EXPECT_STREQ(path, expected);
+    FileLock *dropped = Lock(paths[i], ACCESS_READ), *named = Lock(path, ACCESS_READ);
+    EXPECT_EQ(SameLock(dropped, named), 0) << path;
+    UnLock(dropped);
+    UnLock(named);
   }
   EXPECT_FALSE(message->arguments[2].lock);
   ReplyMsg(message);

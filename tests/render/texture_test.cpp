@@ -135,8 +135,8 @@ TEST(Texture, ShowsEveryFormatHoweverItIsFilled) {
 TEST(Texture, TakesThePartOfAnUpdateThatItHasRoomFor) {
   Canvas canvas(23, 17, VYR_PIXELFORMAT_XRGB8888);
   for (VYR_PixelFormat format : AllFormats()) {
-    Picture whole = Sample(23, 17, format, 1), part = Sample(13, 9, format, 2);
-    for (VYR_Rect place : {VYR_Rect{-6, -4, 13, 9}, {10, 8, 13, 9}, {18, -4, 13, 9}, {-6, 12, 13, 9}, {30, 0, 13, 9}}) {
+    Picture whole = Sample(23, 17, format, 1), part = Sample(14, 10, format, 2);
+    for (VYR_Rect place : {VYR_Rect{-6, -4, 14, 10}, {2, 4, 14, 10}, {18, -4, 14, 10}, {-6, 12, 14, 10}, {30, 0, 14, 10}}) {
       for (Way way : {kUpdate, kPlanes}) {
         VYR_Texture *texture = canvas.Make(whole, VYR_TEXTUREACCESS_STATIC);
         ASSERT_TRUE(Write(texture, nullptr, whole, kUpdate)) << VYR_GetError();

@@ -135,7 +135,8 @@ TEST_F(MorphOS, BringsKeysAndText) {
   PressKey(0x60), PressKey(0x20), ReleaseKey(0x20), ReleaseKey(0x60);  // Shift and A
   std::string text;
   std::vector<std::string> keys;
-  for (const VYR_Event &event : Take()) {
+  VYR_Event event;
+  while (VYR_PollEvent(&event)) {
     if (event.type == VYR_EVENT_TEXT_INPUT) text += event.text.text;
     if (event.type != VYR_EVENT_KEY_DOWN && event.type != VYR_EVENT_KEY_UP) continue;
     keys.push_back((event.key.down ? "+" : "-") + std::string(VYR_GetKeyName(event.key.keycode)));
@@ -145,7 +146,7 @@ TEST_F(MorphOS, BringsKeysAndText) {
   EXPECT_EQ(text, "A");
   text.clear();
   TypeText("gr\xC3\xBC\xC3\x9F \xE2\x82\xAC");
-  for (const VYR_Event &event : Take())
+  while (VYR_PollEvent(&event))
     if (event.type == VYR_EVENT_TEXT_INPUT) text += event.text.text;
   EXPECT_EQ(text, "gr\xC3\xBC\xC3\x9F \xE2\x82\xAC");
 }

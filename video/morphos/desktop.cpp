@@ -44,7 +44,7 @@ static void TakeDrop(const AppMessage *message, const WindowRef &window) {
   for (int32_t i = 0; i < message->argument_count && window.Get(); ++i) {
     const WBArg &argument = message->arguments[i];
     if (!argument.lock || !NameFromLock(argument.lock, path, sizeof path)) continue;
-    if (!AddPart(path, argument.name ? argument.name : "", sizeof path)) continue;
+    if (argument.name && *argument.name && !AddPart(path, argument.name, sizeof path)) continue;
     MOS_TRACE("VYR_SendDropfile : '%s'", path);
     VYR_SendDropPosition(window.Get(), message->mouse_x, message->mouse_y);
     if (window.Get()) VYR_SendDropfile(window.Get(), nullptr, path);

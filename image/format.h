@@ -1,0 +1,27 @@
+// What a picture format offers. A format is one file that fills in one entry, and a line in formats.cpp.
+#pragma once
+#include <vyr3_image.h>
+
+struct ImageFormat {
+  const char *type;
+  // Whether the stream holds it; the stream is back at its place afterwards. Null: only the type tells.
+  bool (*detect)(VYR_IOStream *source);
+  VYR_Surface *(*load)(VYR_IOStream *source);  // leaves the stream open; null with an error
+  // Writes a surface that CheckSurfaceForSave accepted and leaves the stream open. Null: can't be written.
+  bool (*save)(VYR_Surface *surface, VYR_IOStream *destination);
+};
+extern const ImageFormat kAVIFFormat, kBMPFormat, kJXLFormat, kPNGFormat;
+
+// In the order in which they are tried; the list ends with null.
+extern const ImageFormat *const kImageFormats[];
+
+// True when the next bytes are these.
+bool StartsWith(VYR_IOStream *source, const void *bytes, size_t size);
+
+bool IMG_CheckSurfaceForSave(VYR_Surface *surface);
+// Takes the surface and gives it, or another one, back as a camera held it (EXIF's numbers); null with an error.
+VYR_Surface *IMG_ApplyOrientation(VYR_Surface *surface, int orientation);
+
+// One format's own functions for applications: all checks come before an existing file is touched.
+bool SaveToFile(VYR_Surface *surface, const char *file, const ImageFormat &format);
+bool SaveToStream(VYR_Surface *surface, VYR_IOStream *destination, bool closeio, const ImageFormat &format);

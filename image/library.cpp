@@ -1,0 +1,45 @@
+// vyr3_image.library: what the system loads, and the codec libraries that it opens. Called one at a time.
+#include <vyr3_image.h>
+
+#include "codecs.h"
+#include "frame/library.h"
+#include "link/satellite.h"
+
+extern const Vector kVectors[];
+
+namespace {
+// Any of the codec libraries may be missing.
+struct ImageBase : LibraryBase {
+  Library *jfif, *png, *tiff;
+};
+PerOpener<ImageBase *> image_base;
+
+constexpr Wanted<ImageBase> kCodecs[] = {
+    {"jfif.library", 0, false, &ImageBase::jfif},
+    {"png.library", 51, false, &ImageBase::png},
+    {"tiff.library", 0, false, &ImageBase::tiff},
+};
+
+bool Load(LibraryBase *) { return true; }
+void Unload(LibraryBase *) {}
+bool FirstOpen(LibraryBase *shared) { return OpenLibraries(kCodecs, static_cast<ImageBase *>(shared)); }
+void LastClose(LibraryBase *shared) { CloseLibraries(kCodecs, static_cast<ImageBase *>(shared)); }
+bool OpenOpener(LibraryBase *base) {
+  *image_base = static_cast<ImageBase *>(base);
+  return OpenMainLibrary(400);
+}
+void CloseOpener(LibraryBase *) { CloseMainLibrary(); }
+}  // namespace
+
+const FrameHooks kFrameHooks = {Load, Unload, FirstOpen, LastClose, OpenOpener, CloseOpener};
+
+const PngFunctions *PngCodec() {
+  const Library *png = (*image_base)->png;
+  return png ? GetPngFunctions(png) : nullptr;
+}
+
+int IMG_Version() { return 3004010; }
+
+static constinit const InitTable init = {sizeof(ImageBase), kVectors, nullptr, FrameInit};
+extern "C" __attribute__((visibility("default"))) constinit const Resident resident =
+    MakeResident(&resident, "vyr3_image.library", "$VER: vyr3_image.library 3.410 (1.12.2026)", 3, 410, &init);

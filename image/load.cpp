@@ -1,0 +1,76 @@
+// Loading pictures: finds the format, and turns them the right way up. Any thread; a stream belongs to one at a time.
+#include <vyr3/string.h>
+
+#include <cstring>
+
+#include "base/errors.h"
+#include "format.h"
+
+bool StartsWith(VYR_IOStream *source, const void *bytes, size_t size) {
+  if (!source) return false;
+  char start[16];
+  int64_t place = VYR_TellIO(source);
+  bool same = VYR_ReadIO(source, start, size) == size && !memcmp(start, bytes, size);
+  VYR_SeekIO(source, place, VYR_IO_SEEK_START);
+  return same;
+}
+
+static const ImageFormat *FindFormat(VYR_IOStream *source, const char *type) {
+  for (auto format = kImageFormats; *format; ++format) {
+    bool found = (*format)->detect ? (*format)->detect(source) : type && !VYR_CompareStringsCaseless((*format)->type, type);
+    if (found) return *format;
+  }
+  VYR_SetError("Unsupported image format");
+  return nullptr;
+}
+
+VYR_Surface *IMG_LoadTypedFromStream(VYR_IOStream *source, bool closeio, const char *type) {
+  if (!source) return InvalidParameter("src"), nullptr;
+  VYR_Surface *surface = nullptr;
+  if (VYR_SeekIO(source, 0, VYR_IO_SEEK_CURRENT) < 0) VYR_SetError("Can't seek in this data source");
+  else if (const ImageFormat *format = FindFormat(source, type)) surface = format->load(source);
+  if (closeio) VYR_CloseIO(source);
+  return surface;
+}
+
+VYR_Surface *IMG_LoadFromStream(VYR_IOStream *source, bool closeio) {
+  return IMG_LoadTypedFromStream(source, closeio, nullptr);
+}
+
+VYR_Surface *IMG_Load(const char *file) {
+  VYR_IOStream *source = morphos_file_open(file, "rb");
+  if (!source) return nullptr;
+  const char *dot = strrchr(file, '.');
+  return IMG_LoadTypedFromStream(source, true, dot ? dot + 1 : nullptr);
+}
+
+static VYR_Texture *MakeTexture(VYR_Renderer *renderer, VYR_Surface *surface) {
+  if (!surface) return nullptr;
+  VYR_Texture *texture = VYR_CreateTextureFromSurface(renderer, surface);
+  VYR_DestroySurface(surface);
+  return texture;
+}
+VYR_Texture *IMG_LoadTexture(VYR_Renderer *renderer, const char *file) { return MakeTexture(renderer, IMG_Load(file)); }
+VYR_Texture *IMG_LoadTextureFromStream(VYR_Renderer *renderer, VYR_IOStream *source, bool closeio) {
+  return MakeTexture(renderer, IMG_LoadFromStream(source, closeio));
+}
+VYR_Texture *IMG_LoadTypedTextureFromStream(VYR_Renderer *renderer, VYR_IOStream *source, bool closeio,
+                                            const char *type) {
+  return MakeTexture(renderer, IMG_LoadTypedFromStream(source, closeio, type));
+}
+
+VYR_Surface *IMG_ApplyOrientation(VYR_Surface *surface, int orientation) {
+  struct Way {
+    VYR_FlipMode flip;
+    int angle;
+  };
+  static constexpr Way kWays[] = {{}, {}, {VYR_FLIP_HORIZONTAL, 0}, {VYR_FLIP_NONE, 180}, {VYR_FLIP_VERTICAL, 0},
+                                  {VYR_FLIP_HORIZONTAL, 270}, {VYR_FLIP_NONE, 90}, {VYR_FLIP_HORIZONTAL, 90},
+                                  {VYR_FLIP_NONE, 270}};
+  Way way = orientation >= 0 && orientation <= 8 ? kWays[orientation] : Way{};
+  bool flipped = way.flip == VYR_FLIP_NONE || VYR_FlipSurface(surface, way.flip);
+  if (flipped && !way.angle) return surface;
+  VYR_Surface *turned = flipped ? VYR_RotateSurface(surface, float(way.angle)) : nullptr;
+  VYR_DestroySurface(surface);
+  return turned;
+}

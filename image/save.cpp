@@ -1,0 +1,57 @@
+// Saving pictures: finds the writer and checks everything before a file is touched. Any thread; a stream belongs to one at
+// a time.
+#include <vyr3/string.h>
+
+#include <cstring>
+
+#include "base/errors.h"
+#include "base/pixel_format.h"
+#include "format.h"
+
+bool IMG_CheckSurfaceForSave(VYR_Surface *surface) {
+  if (!surface) return InvalidParameter("surface");
+  if (IsIndexed(surface->format) && !VYR_GetSurfacePalette(surface)) {
+    return VYR_SetError("Indexed surfaces must have a palette");
+  }
+  return true;
+}
+
+static const ImageFormat *FindWriter(const char *type) {
+  for (auto format = kImageFormats; *format; ++format) {
+    if ((*format)->save && !VYR_CompareStringsCaseless((*format)->type, type)) return *format;
+  }
+  VYR_SetError("Unsupported image format");
+  return nullptr;
+}
+
+bool SaveToStream(VYR_Surface *surface, VYR_IOStream *destination, bool closeio, const ImageFormat &format) {
+  bool saved = IMG_CheckSurfaceForSave(surface) && (destination || InvalidParameter("dst")) &&
+               format.save(surface, destination);
+  return (!closeio || !destination || VYR_CloseIO(destination)) && saved;
+}
+
+bool SaveToFile(VYR_Surface *surface, const char *file, const ImageFormat &format) {
+  if (!IMG_CheckSurfaceForSave(surface)) return false;
+  VYR_IOStream *destination = morphos_file_open(file, "wb");
+  return destination && SaveToStream(surface, destination, true, format);
+}
+
+bool IMG_SaveTypedToStream(VYR_Surface *surface, VYR_IOStream *destination, bool closeio, const char *type) {
+  const ImageFormat *format = nullptr;
+  if (!surface) InvalidParameter("surface");
+  else if (!destination) InvalidParameter("dst");
+  else if (!type || !*type) InvalidParameter("type");
+  else format = FindWriter(type);
+  if (format) return SaveToStream(surface, destination, closeio, *format);
+  if (destination && closeio) VYR_CloseIO(destination);
+  return false;
+}
+
+bool IMG_Save(VYR_Surface *surface, const char *file) {
+  if (!IMG_CheckSurfaceForSave(surface)) return false;
+  if (!file || !*file) return InvalidParameter("file");
+  const char *dot = strrchr(file, '.');
+  if (!dot) return VYR_SetError("Couldn't determine file type");
+  const ImageFormat *format = FindWriter(dot + 1);
+  return format && SaveToFile(surface, file, *format);
+}

@@ -1,0 +1,170 @@
+// The image library as applications use it, with png.library and without.
+#include <control.h>
+#include <gtest/gtest.h>
+#include <proto/exec.h>
+#include <vyr3/vyr3.h>
+#include <vyr3_image.h>
+
+#include <cstring>
+#include <filesystem>
+#include <memory>
+#include <thread>
+
+#include "link/call.h"
+
+using Picture = std::unique_ptr<VYR_Surface, void (*)(VYR_Surface *)>;
+static Picture Own(VYR_Surface *surface) { return {surface, VYR_DestroySurface}; }
+
+static uint32_t Pixel(VYR_Surface *surface, int x, int y) {
+  uint8_t r = 0, g = 0, b = 0, a = 0;
+  EXPECT_TRUE(VYR_ReadSurfacePixel(surface, x, y, &r, &g, &b, &a));
+  return uint32_t(r) << 24 | g << 16 | b << 8 | a;
+}
+static void ExpectSame(VYR_Surface *a, VYR_Surface *b, const std::string &what) {
+  ASSERT_TRUE(a && b) << what << ": " << VYR_GetError();
+  ASSERT_TRUE(a->w == b->w && a->h == b->h) << what;
+  for (int y = 0; y < a->h; ++y)
+    for (int x = 0; x < a->w; ++x) ASSERT_EQ(Pixel(a, x, y), Pixel(b, x, y)) << what << " " << x << "," << y;
+}
+
+// Both codecs read every kind of file alike, but for what only one of them keeps: 16 bits of grey.
+TEST(Image, ReadsPngFilesLikeTheMainLibrary) {
+  int files = 0;
+  for (auto &entry : std::filesystem::directory_iterator("pixels/files")) {
+    std::string file = entry.path();
+    if (entry.path().extension() != ".png") continue;
+    ExpectSame(Own(IMG_Load(file.c_str())).get(), Own(VYR_LoadPNG(file.c_str())).get(), file);
+    ++files;
+  }
+  EXPECT_GT(files, 20);
+}
+
+static Picture Sample(VYR_PixelFormat format) {
+  Picture picture = Own(VYR_CreateSurface(19, 7, format));
+  bool indexed = format == VYR_PIXELFORMAT_INDEX8 || format == VYR_PIXELFORMAT_INDEX4LSB || format == VYR_PIXELFORMAT_INDEX4MSB;
+  if (indexed) {
+    VYR_Palette *palette = VYR_CreateSurfacePalette(picture.get());
+    for (int i = 0; i < palette->ncolors; ++i) {
+      VYR_Color color = {uint8_t(i * 16), uint8_t(255 - i * 16), uint8_t(i * 40), uint8_t(i % 3 ? 255 : 90)};
+      VYR_SetPaletteColors(palette, &color, i, 1);
+    }
+    for (int i = 0; i < picture->h * picture->pitch; ++i) static_cast<uint8_t *>(picture->pixels)[i] = uint8_t(i * 31);
+    return picture;
+  }
+  for (int y = 0; y < 7; ++y)
+    for (int x = 0; x < 19; ++x) VYR_WriteSurfacePixel(picture.get(), x, y, uint8_t(x * 13), uint8_t(y * 36), 77, uint8_t(x * 13));
+  return picture;
+}
+
+TEST(Image, SavesWhatItLoads) {
+  for (VYR_PixelFormat format : {VYR_PIXELFORMAT_RGB24, VYR_PIXELFORMAT_ARGB8888, VYR_PIXELFORMAT_INDEX8,
+                                 VYR_PIXELFORMAT_INDEX4LSB, VYR_PIXELFORMAT_INDEX4MSB}) {
+    Picture picture = Sample(format);
+    ASSERT_TRUE(IMG_Save(picture.get(), "T:sample.PNG")) << VYR_GetError();
+    ExpectSame(Own(IMG_Load("T:sample.PNG")).get(), picture.get(), VYR_GetPixelFormatName(format));
+  }
+  Picture picture = Sample(VYR_PIXELFORMAT_RGB24);
+  ASSERT_TRUE(IMG_Save(picture.get(), "T:sample.bmp"));
+  ExpectSame(Own(IMG_Load("T:sample.bmp")).get(), picture.get(), "BMP");
+  VYR_SetSurfaceColorKey(picture.get(), true, VYR_MapSurfaceRGB(picture.get(), 13, 36, 77));
+  ASSERT_TRUE(IMG_SavePNG(picture.get(), "T:key.png")) << VYR_GetError();
+  Picture loaded = Own(IMG_Load("T:key.png"));
+  EXPECT_EQ(Pixel(loaded.get(), 1, 1) & 255, 0u);
+  EXPECT_EQ(Pixel(loaded.get(), 2, 1), Pixel(picture.get(), 2, 1));
+}
+
+// An argument error once emptied the file that was to be replaced.
+TEST(Image, KeepsAFileThatItCannotReplace) {
+  Picture picture = Sample(VYR_PIXELFORMAT_RGB24);
+  ASSERT_TRUE(VYR_SaveFile("T:notes.xyz", "notes", 5));
+  EXPECT_FALSE(IMG_Save(picture.get(), "T:notes.xyz"));
+  EXPECT_STREQ(VYR_GetError(), "Unsupported image format");
+  size_t size = 0;
+  VYR_FreeMemory(VYR_LoadFile("T:notes.xyz", &size));
+  EXPECT_EQ(size, 5u);
+  EXPECT_FALSE(IMG_Save(picture.get(), "T:notes"));
+  EXPECT_STREQ(VYR_GetError(), "Couldn't determine file type");
+  EXPECT_FALSE(IMG_LoadFromStream(VYR_IOFromConstMem("no picture", 10), true));
+  EXPECT_STREQ(VYR_GetError(), "Unsupported image format");
+}
+
+// A failed load leaves the stream where it was, so that something else can try.
+TEST(Image, DamagedFilesGiveAnError) {
+  size_t size;
+  std::unique_ptr<uint8_t, void (*)(void *)> file(
+      static_cast<uint8_t *>(VYR_LoadFile("pixels/files/rgba8.png", &size)), VYR_FreeMemory);
+  ASSERT_TRUE(file);
+  int loaded = 0;
+  for (size_t i = 8; i < size; ++i) {
+    file.get()[i] ^= 0x5A;
+    VYR_IOStream *stream = VYR_IOFromConstMem(file.get(), i % 2 ? size : i);
+    Picture picture = Own(IMG_LoadFromStream(stream, false));
+    loaded += picture != nullptr;
+    if (!picture) {
+      EXPECT_EQ(VYR_TellIO(stream), 0);
+    }
+    VYR_CloseIO(stream);
+    file.get()[i] ^= 0x5A;
+  }
+  EXPECT_LT(loaded, int(size) / 4);
+}
+
+TEST(Image, TurnsPicturesTheWayTheCameraWasHeld) {
+  // A PNG of 2 x 1 pixels, red and blue, with the orientation in an XMP note.
+  Picture picture = Own(VYR_CreateSurface(2, 1, VYR_PIXELFORMAT_RGB24));
+  VYR_WriteSurfacePixel(picture.get(), 0, 0, 255, 0, 0, 255);
+  VYR_WriteSurfacePixel(picture.get(), 1, 0, 0, 0, 255, 255);
+  VYR_IOStream *plain = VYR_IOFromDynamicMem();
+  ASSERT_TRUE(IMG_SavePNGToStream(picture.get(), plain, false));
+  VYR_SeekIO(plain, 0, VYR_IO_SEEK_START);
+  size_t size;
+  auto *bytes = static_cast<char *>(VYR_LoadFileFromStream(plain, &size, true));
+  std::string body = std::string("tEXt") + "XML:com.adobe.xmp" + '\0' + "<x tiff:Orientation=\"6\"/>", file(bytes, 33);
+  VYR_IOStream *made = VYR_IOFromDynamicMem();
+  VYR_WriteIO(made, bytes, 33);
+  VYR_WriteU32BE(made, uint32_t(body.size() - 4));
+  VYR_WriteIO(made, body.data(), body.size());
+  VYR_WriteU32BE(made, VYR_ComputeCRC32(0, body.data(), body.size()));
+  VYR_WriteIO(made, bytes + 33, size - 33);
+  VYR_FreeMemory(bytes);
+  VYR_SeekIO(made, 0, VYR_IO_SEEK_START);
+  Picture loaded = Own(IMG_LoadFromStream(made, true));
+  ASSERT_TRUE(loaded) << VYR_GetError();
+  if (CountOpens("png.library") < 1) GTEST_SKIP() << "only png.library reads notes";
+  ASSERT_TRUE(loaded->w == 1 && loaded->h == 2);
+  EXPECT_EQ(Pixel(loaded.get(), 0, 0), 0xFF0000FFu);
+}
+
+// Every task has the library for itself, and the last close gives everything back.
+TEST(Image, OpensForEveryTask) {
+  int before = CountOpens("vyr3_image.library"), main_before = CountOpens("vyr3.library");
+  auto open_twice = [] {
+    Library *first = OpenLibrary("vyr3_image.library", 3), *second = OpenLibrary("vyr3_image.library", 3);
+    EXPECT_TRUE(first && first == second);
+    CloseLibrary(second);
+    CloseLibrary(first);
+  };
+  std::thread other(open_twice);
+  open_twice();
+  other.join();
+  EXPECT_EQ(CountOpens("vyr3_image.library"), before);
+  EXPECT_EQ(CountOpens("vyr3.library"), main_before);
+  EXPECT_EQ(IMG_Version(), 3004010);
+}
+
+// When png.library can't be had, the codec of vyr3 does the work. The codecs are opened with the first opener, so a copy of
+// this process gives the library back first.
+extern "C" Library *IMG_Base();
+TEST(Image, WorksWithoutPngLibrary) {
+  auto load_without = [] {
+    CloseLibrary(IMG_Base());
+    SetMissing("png.library", true);
+    Library *base = OpenLibrary("vyr3_image.library", 3);
+    Picture expected = Own(VYR_LoadPNG("pixels/files/rgba8.png"));
+    Picture loaded = Own(Slot<11, IMG_Load>::Call(base, "pixels/files/rgba8.png"));
+    ExpectSame(loaded.get(), expected.get(), "without png.library");
+    bool saved = Slot<77, IMG_Save>::Call(base, loaded.get(), "T:own.png");
+    _exit(CountOpens("png.library") < 1 && saved && !testing::Test::HasFailure() ? 0 : 1);
+  };
+  EXPECT_EXIT(load_without(), testing::ExitedWithCode(0), "");
+}
