@@ -234,8 +234,7 @@ void VYR_CloseAudioDevice(VYR_AudioDeviceID id) {
 
 // Enters a new logical device into the tables. 0 with an error.
 static VYR_AudioDeviceID OpenOn(VYR_AudioDevice *device, const VYR_AudioSpec *spec, bool as_default, bool *opened_now) {
-  if (!as_default && device->zombie)
-    return VYR_SetError("Device was already lost and can't accept new opens"), 0;
+  if (!as_default && device->zombie) return VYR_SetError("Device was already lost and can't accept new opens"), 0;
   OwnedMemory<VYR_LogicalAudioDevice> made(AllocateRecord<VYR_LogicalAudioDevice>());
   if (!made || !VYR_OpenPhysicalAudioDevice(device, spec, opened_now)) return 0;
   VYR_RefPhysicalAudioDevice(device);

@@ -98,7 +98,8 @@ static bool MixStreams(VYR_AudioDevice *device, uint8_t *buffer, int length) {
     if (!logical->paused) good &= MixDevice(device, logical, mix, samples * int(sizeof(float)));
   const int channels = device->spec.channels;
   if (!in_place)
-    VYR_ConvertAudioChunk(samples / channels, mix, {VYR_AUDIO_F32, channels}, buffer, {device->spec.format, channels}, 1);
+    VYR_ConvertAudioChunk(samples / channels, mix, {VYR_AUDIO_F32, channels}, buffer, {device->spec.format, channels},
+                          1);
   return good;
 }
 

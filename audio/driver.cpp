@@ -325,7 +325,8 @@ static VYR_LogicalAudioDevice *FindLogical(VYR_AudioDeviceID id) {
 // A device whose last reference has gone is as good as destroyed.
 static VYR_AudioDevice *TakeReference(VYR_AudioDevice *device) {
   int references = device ? device->references.load() : 0;
-  while (references && !device->references.compare_exchange_weak(references, references + 1)) {}
+  while (references && !device->references.compare_exchange_weak(references, references + 1)) {
+  }
   return references ? device : nullptr;
 }
 

@@ -14,11 +14,11 @@
 #include "window_p.h"
 
 struct MessageBoxState {
-  std::atomic<int> shown = 0;
+  std::atomic<int> message_box_count = 0;
 };
 static PerOpener<MessageBoxState> boxes;
 
-int VYR_IsShowingMessageBox() { return boxes->shown; }
+int VYR_IsShowingMessageBox() { return boxes->message_box_count; }
 
 // Short texts are copied without an allocation: a box may have to tell that memory has run out.
 class TextCopy {
@@ -42,7 +42,7 @@ class TextCopy {
 class InputRelease {
  public:
   InputRelease() : focus_(VYR_GetKeyboardFocus()) {
-    ++boxes->shown;
+    ++boxes->message_box_count;
     VYR_UpdateMouseCapture(false);
     VYR_SetRelativeMouseMode(false);
     cursor_visible_ = VYR_CursorVisible();
@@ -51,7 +51,7 @@ class InputRelease {
   }
   ~InputRelease() {
     ErrorKeeper error;
-    --boxes->shown;
+    --boxes->message_box_count;
     if (VYR_Window *window = focus_.Get()) VYR_RaiseWindow(window);
     if (!cursor_visible_) VYR_HideCursor();
     VYR_UpdateRelativeMouseMode();

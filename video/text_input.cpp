@@ -25,7 +25,8 @@ bool VYR_GetTextInputMultiline(VYR_PropertiesID properties) {
   return VYR_GetBooleanProperty(properties, VYR_PROP_TEXTINPUT_MULTILINE, !return_hides);
 }
 
-static bool WantsScreenKeyboard() {
+// Whether the screen keyboard is wanted.
+static bool VYR_GetScreenKeyboardHintState() {
   const char *hint = VYR_GetHint("VYR_ENABLE_SCREEN_KEYBOARD");
   if (!hint || !VYR_CompareStringsCaseless(hint, "auto")) return !VYR_HasKeyboard();
   return VYR_GetStringBoolean(hint, false);
@@ -45,7 +46,7 @@ bool VYR_StartTextInputWithProperties(VYR_Window *window, VYR_PropertiesID prope
   if (!CheckWindow(window) || !CopyInputProperties(window, properties)) return false;
   VYR_VideoDevice *device = VYR_GetVideoDevice();
   if (device->update_text_input_properties) device->update_text_input_properties(device, window, properties);
-  if (device->show_screen_keyboard && !device->screen_keyboard_shown && WantsScreenKeyboard())
+  if (device->show_screen_keyboard && !device->screen_keyboard_shown && VYR_GetScreenKeyboardHintState())
     device->show_screen_keyboard(device, window, properties);
   if (window->text_input_active) return true;
   if (device->start_text_input && !device->start_text_input(device, window, properties)) return false;
@@ -57,7 +58,7 @@ bool VYR_StopTextInput(VYR_Window *window) {
   VYR_VideoDevice *device = VYR_GetVideoDevice();
   if (window->text_input_active && device->stop_text_input) device->stop_text_input(device, window);
   window->text_input_active = false;
-  if (device->hide_screen_keyboard && device->screen_keyboard_shown && WantsScreenKeyboard())
+  if (device->hide_screen_keyboard && device->screen_keyboard_shown && VYR_GetScreenKeyboardHintState())
     device->hide_screen_keyboard(device, window);
   return true;
 }

@@ -27,8 +27,8 @@ constexpr uint64_t kNever = UINT64_MAX;
 // output takes effect when all have closed theirs. Each change begins a new generation.
 struct AhiState {
   std::atomic<int> open_units = 0;
-  std::atomic<uint32_t> generation = 0;   // of the output that the user wants
-  std::atomic<uint32_t> all_closed = 0;   // the generation when the last unit was closed
+  std::atomic<uint32_t> generation = 0;  // of the output that the user wants
+  std::atomic<uint32_t> all_closed = 0;  // the generation when the last unit was closed
   std::atomic<uint32_t> volume = kFullVolume;
   VYR_AudioSpec default_spec = {VYR_AUDIO_S16, 2, 44100};
 };
@@ -49,10 +49,10 @@ struct AhiUnit {
   uint8_t *buffers[2];   // one for each request
   uint32_t buffer_time;  // milliseconds
 
-  int current;                                // the buffer to fill and send next
-  AHIRequest *last_sent, *previous_sent;      // not waited for yet
-  int record_fill, record_ready;              // buffers: for the read under way, of the last complete one
-  int recorded;                               // bytes in the latter
+  int current;                            // the buffer to fill and send next
+  AHIRequest *last_sent, *previous_sent;  // not waited for yet
+  int record_fill, record_ready;          // buffers: for the read under way, of the last complete one
+  int recorded;                           // bytes in the latter
 
   uint64_t last_return;  // when the last wait ended; 0: none yet
   int quick_returns;     // waits in a row that took no time
@@ -443,8 +443,8 @@ void FindDefaultSpec() {
 bool MOS_Init(VYR_AudioDriverImpl *driver) {
   if (!MOS_AudioAvailable()) return VYR_SetError("Failed to open AHI device");
   FindDefaultSpec();
-  AHI_TRACE("Detected AHI default mode: %d Hz, %d ch, format 0x%X", ahi->default_spec.freq,
-            ahi->default_spec.channels, ahi->default_spec.format);
+  AHI_TRACE("Detected AHI default mode: %d Hz, %d ch, format 0x%X", ahi->default_spec.freq, ahi->default_spec.channels,
+            ahi->default_spec.format);
   driver->detect_devices = MOS_DetectDevices;
   driver->open_device = MOS_OpenDevice;
   driver->thread_init = MOS_ThreadInit;

@@ -44,8 +44,8 @@ void VYR_CloseCamera(VYR_Camera *camera);
 
 /* Whether the user lets the application see: 1 yes, 0 not decided yet, -1 no. */
 int VYR_GetCameraPermissionState(VYR_Camera *camera);
-VYR_CameraID VYR_GetCameraID(VYR_Camera *camera);               /* 0 with an error */
-VYR_PropertiesID VYR_GetCameraProperties(VYR_Camera *camera);   /* 0 with an error */
+VYR_CameraID VYR_GetCameraID(VYR_Camera *camera);                   /* 0 with an error */
+VYR_PropertiesID VYR_GetCameraProperties(VYR_Camera *camera);       /* 0 with an error */
 bool VYR_GetCameraFormat(VYR_Camera *camera, VYR_CameraSpec *spec); /* what the frames have; false with an error */
 
 /* The oldest frame that waits, or NULL. Give it back soon. timestamp (may be NULL) takes its time in nanoseconds. */

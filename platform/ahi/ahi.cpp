@@ -205,8 +205,7 @@ bool Unit::WaitUntil(uint64_t time, bool for_next) {
     if (!aborted_ && time > now) SkipTime(time - now);
     return !aborted_;
   }
-  for (uint64_t now; !aborted_ && (now = Now()) < time;)
-    changed_.wait_for(guard, std::chrono::nanoseconds(time - now));
+  for (uint64_t now; !aborted_ && (now = Now()) < time;) changed_.wait_for(guard, std::chrono::nanoseconds(time - now));
   return !aborted_;
 }
 

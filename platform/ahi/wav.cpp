@@ -1,8 +1,6 @@
 // WAV files, as sound cards of paper: what is played goes into one, what is recorded comes out of another.
 #include <algorithm>
 #include <cstring>
-#include <fstream>
-#include <iterator>
 
 #include "platform/ahi/ahi_p.h"
 
@@ -63,8 +61,14 @@ void WavWriter::WriteSizes() {
 }
 
 bool WavSound::Read(const char *path) {
-  std::ifstream file(path, std::ios::binary);
-  std::vector<uint8_t> bytes((std::istreambuf_iterator<char>(file)), {});
+  std::vector<uint8_t> bytes;
+  FILE *file = fopen(path, "rb");
+  if (!file) return false;
+  for (size_t got = 1, size = 0; got; bytes.resize(size += got)) {
+    bytes.resize(size + 65536);
+    got = fread(&bytes[size], 1, 65536, file);
+  }
+  fclose(file);
   if (bytes.size() < 12 || memcmp(&bytes[0], "RIFF", 4) || memcmp(&bytes[8], "WAVE", 4)) return false;
   for (size_t at = 12; bytes.size() - at >= 8;) {
     const uint8_t *chunk = &bytes[at + 8];
@@ -85,6 +89,10 @@ void WavSound::Copy(uint64_t position, size_t count, const SoundFormat &to, void
   size_t frame_size = format.FrameSize(), sample_size = format.bits / 8;
   uint64_t total = frame_size ? samples.size() / frame_size : 0;
   auto *out = static_cast<uint8_t *>(frames);
+  auto put = [&](auto value) {
+    memcpy(out, &value, sizeof value);
+    out += sizeof value;
+  };
   for (size_t i = 0; i < count; ++i) {
     uint64_t at = total ? (position + i) * format.frequency / to.frequency : 0;
     auto sample = [&](int channel) {
@@ -98,12 +106,9 @@ void WavSound::Copy(uint64_t position, size_t count, const SoundFormat &to, void
         for (int c = 0; c < format.channels; ++c) value += sample(c);
         value /= format.channels;
       }
-      int32_t wide = int32_t(value);
-      int16_t narrow = int16_t(wide >> 16);
-      int8_t byte = int8_t(wide >> 24);
-      const void *result = to.bits == 32 ? static_cast<void *>(&wide) : to.bits == 16 ? static_cast<void *>(&narrow) : &byte;
-      memcpy(out, result, to.bits / 8);
-      out += to.bits / 8;
+      if (to.bits == 32) put(int32_t(value));
+      else if (to.bits == 16) put(int16_t(value >> 16));
+      else put(int8_t(value >> 24));
     }
   }
 }

@@ -23,6 +23,12 @@
 
 inline namespace morphos {
 namespace {
+// The user has logged out, say. Programs shall end in their own way, not in the middle of their work.
+void LoseDesktop() {
+  OnPictureChange(nullptr, nullptr);
+  SwitchOff();
+}
+
 struct Desktop {
   x11::Library x;
   x11::Display *display = nullptr;
@@ -31,7 +37,7 @@ struct Desktop {
 
   Desktop() {
     const char *name = getenv("DISPLAY");
-    if (!name || !*name || !x11::Load(&x) || !(display = x11::Connect(&x))) return;
+    if (!name || !*name || !x11::Load(&x) || !(display = x11::Connect(&x, LoseDesktop))) return;
     keyboard.Open(&x, display);
     layout = keyboard.ReadLayout();
   }
@@ -72,7 +78,6 @@ class Viewer {
 
   void Run() {
     if (!picture_.Open(&x_, display_)) return OnPictureChange(nullptr, nullptr);
-    if (x_.SetIOErrorExitHandler) x_.SetIOErrorExitHandler(display_, LoseDesktop, nullptr);
     for (;;) {
       if (!x_.Pending(display_)) Sleep();
       while (x_.Pending(display_)) {
@@ -85,13 +90,6 @@ class Viewer {
   }
 
  private:
-  // The user has logged out, say. Programs shall end in their own way, not in the middle of their work.
-  static void LoseDesktop(x11::Display *, void *) {
-    OnPictureChange(nullptr, nullptr);
-    SwitchOff();
-    for (;;) pause();
-  }
-
   void Sleep() {
     pollfd sources[] = {{x_.ConnectionNumber(display_), POLLIN, 0}, {alarm_, POLLIN, 0}};
     x_.Flush(display_);

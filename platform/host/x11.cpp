@@ -2,6 +2,7 @@
 #include "platform/host/x11.h"
 
 #include <dlfcn.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <string>
@@ -31,6 +32,7 @@ bool FindCore(Library *x) {
   finder.Find("Sync", x->Sync);
   finder.Find("Free", x->Free);
   finder.Find("SetErrorHandler", x->SetErrorHandler);
+  finder.Find("SetIOErrorHandler", x->SetIOErrorHandler);
   finder.Find("DefaultScreen", x->DefaultScreen);
   finder.Find("DefaultDepth", x->DefaultDepth);
   finder.Find("DisplayWidth", x->DisplayWidth);
@@ -59,9 +61,7 @@ bool FindCore(Library *x) {
   finder.Find("kbLookupKeySym", x->kbLookupKeySym);
   finder.Find("CreateImage", x->CreateImage);
   finder.Find("PutImage", x->PutImage);
-  bool found = finder.all;
-  finder.Find("SetIOErrorExitHandler", x->SetIOErrorExitHandler);
-  return found;
+  return finder.all;
 }
 
 void FindSharedMemory(Library *x) {
@@ -93,11 +93,23 @@ static int TakeError(Display *display, ErrorEvent *error) {
   return others ? others.load()(display, error) : 0;
 }
 
-Display *Connect(const Library *library) {
+static std::atomic<LossHandler> others_loss;
+static std::atomic<void (*)()> own_loss;
+
+static int TakeLoss(Display *display) {
+  if (display != own) return others_loss ? others_loss.load()(display) : 0;
+  own_loss.load()();
+  for (;;) pause();
+}
+
+Display *Connect(const Library *library, void (*lost)()) {
   library->InitThreads();
   Display *display = library->OpenDisplay(nullptr);
   own = display;
-  if (display) others = library->SetErrorHandler(TakeError);
+  if (!display) return nullptr;
+  own_loss = lost;
+  others = library->SetErrorHandler(TakeError);
+  others_loss = library->SetIOErrorHandler(TakeLoss);
   return display;
 }
 

@@ -99,9 +99,9 @@ enum : long {                                                                   
 enum : int { kPixels = 2 };  // Image::format
 
 using ErrorHandler = int (*)(Display *, ErrorEvent *);
-using ExitHandler = void (*)(Display *, void *);
+using LossHandler = int (*)(Display *);  // must not return
 
-// The functions of the same names after an X; those of the last groups may be null.
+// The functions of the same names after an X; those of the last group may be null.
 struct Library {
   int (*InitThreads)();
   Display *(*OpenDisplay)(const char *);
@@ -112,6 +112,7 @@ struct Library {
   int (*Sync)(Display *, int);
   int (*Free)(void *);
   ErrorHandler (*SetErrorHandler)(ErrorHandler);
+  LossHandler (*SetIOErrorHandler)(LossHandler);
 
   int (*DefaultScreen)(Display *);
   int (*DefaultDepth)(Display *, int);
@@ -146,9 +147,6 @@ struct Library {
   Image *(*CreateImage)(Display *, Visual *, unsigned, int, int, char *, unsigned, unsigned, int, int);
   int (*PutImage)(Display *, Id, Context *, Image *, int, int, int, int, unsigned, unsigned);
 
-  // Since 2020.
-  void (*SetIOErrorExitHandler)(Display *, ExitHandler, void *);
-
   // Pictures in shared memory: all or none of them.
   int (*ShmQueryExtension)(Display *);
   int (*ShmGetEventBase)(Display *);
@@ -160,8 +158,9 @@ struct Library {
 
 bool Load(Library *library);  // false: this machine has none
 
-// Opens the user's desktop; null when there is none. Its errors no longer end the program, but are counted.
-Display *Connect(const Library *library);
+// Opens the user's desktop; null when there is none. Its errors no longer end the program, but are counted. When it is
+// lost, calls that once, on a thread that then sleeps for ever.
+Display *Connect(const Library *library, void (*lost)());
 int CountErrors();
 
 }  // namespace x11

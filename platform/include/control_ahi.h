@@ -32,7 +32,7 @@ bool SetAudioPreferences(uint32_t mode, uint32_t frequency);
 struct AudioState {
   uint32_t mode, frequency;  // the output that holds now
   int open_units;
-  uint64_t gaps;             // how often a linked sound came too late
+  uint64_t gaps;  // how often a linked sound came too late
 };
 AudioState GetAudioState();
 

@@ -98,7 +98,7 @@ void UseGadget(WindowRecord *window, WindowPart part) {
     case WindowPart::kNextDisplay:
       return Send(window, IDCMP_GADGETUP, {.address = &window->jump});
     default:
-      return window->home->windows.front() == window ? LowerWindow(window) : RaiseWindow(window);
+      return SwapDepth(window);
   }
 }
 

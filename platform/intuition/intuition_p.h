@@ -122,7 +122,7 @@ WindowRecord *AddWindow(const WindowPlan &plan);  // null without memory
 void RemoveWindow(WindowRecord *window);
 void SetBox(WindowRecord *window, Area box);
 void RaiseWindow(WindowRecord *window);
-void LowerWindow(WindowRecord *window);
+void SwapDepth(WindowRecord *window);  // to the front, or if it is there, to the back
 void Activate(WindowRecord *window);  // null: none
 void SetOpaqueness(WindowRecord *window, uint32_t value);
 void ForgetWindow(WindowRecord *window);  // the mouse lets it go

@@ -62,10 +62,15 @@ bool SetPixels(WindowRecord *window, int width, int height) {
   return true;
 }
 
-void Insert(WindowRecord *window) {
+// Windows that stay on top, the others, and those that stay behind keep to themselves.
+int Layer(const WindowRecord *window) { return window->on_top ? 2 : window->Flags & WFLG_BACKDROP ? 0 : 1; }
+
+// Puts the window in front of the first one that lies in one of the layers up to the highest.
+void Insert(WindowRecord *window, int highest) {
   auto &windows = window->home->windows;
-  auto behind = [=](const WindowRecord *other) { return window->on_top || !other->on_top; };
-  windows.insert(std::find_if(windows.begin(), windows.end(), behind), window);
+  std::erase(windows, window);
+  auto lower = [=](const WindowRecord *other) { return Layer(other) <= highest; };
+  windows.insert(std::find_if(windows.begin(), windows.end(), lower), window);
   Damage(window->home, window->Box());
 }
 
@@ -98,7 +103,7 @@ WindowRecord *AddWindow(const WindowPlan &plan) {
     delete window;
     return nullptr;
   }
-  Insert(window);
+  RaiseWindow(window);
   DrawBorders(window);
   UpdateMouse(window);
   return window;
@@ -132,17 +137,13 @@ void SetBox(WindowRecord *window, Area wanted) {
   if (box.Width() > former.Width() || box.Height() > former.Height()) Send(window, IDCMP_REFRESHWINDOW);
 }
 
-void RaiseWindow(WindowRecord *window) {
-  std::erase(window->home->windows, window);
-  Insert(window);
-}
+void RaiseWindow(WindowRecord *window) { Insert(window, Layer(window)); }
 
-void LowerWindow(WindowRecord *window) {
-  auto &windows = window->home->windows;
-  std::erase(windows, window);
-  auto behind = [=](const WindowRecord *other) { return window->on_top && !other->on_top; };
-  windows.insert(std::find_if(windows.begin(), windows.end(), behind), window);
-  Damage(window->home, window->Box());
+void SwapDepth(WindowRecord *window) {
+  auto place = [&] { return std::find(window->home->windows.begin(), window->home->windows.end(), window); };
+  auto former = place() - window->home->windows.begin();
+  RaiseWindow(window);
+  if (place() - window->home->windows.begin() == former) Insert(window, Layer(window) - 1);
 }
 
 void Activate(WindowRecord *window) {

@@ -40,6 +40,7 @@ class Intuition : public testing::Test {
     AdjustWindowSizes(0, 0);
     while (!windows.empty()) Close(windows.back());
     DeleteMsgPort(port);
+    MoveMouse(nullptr, 0, 0);
   }
 
   Window *Open(const char *title, int x, int y, int width, int height, std::vector<TagItem> more = {}) {
@@ -281,6 +282,14 @@ TEST_F(Intuition, PicturesShowWhatIsSeen) {
   EXPECT_EQ(TakePicture().At(x, y), 0xFF6E553B);
   opaqueness[0].data = 0;
   SetAttrsA(above, opaqueness);
+  EXPECT_EQ(TakePicture().At(x, y), 0xFF112233);
+
+  Window *top = Open("top", x, y, 50, 50, {{WA_StayTop, 1}, {WA_Flags, WFLG_BORDERLESS}});
+  Window *bottom = Open("bottom", x, y, 50, 50, {{WA_Flags, WFLG_BORDERLESS | WFLG_BACKDROP}});
+  Fill(top, 0xAAAAAA), Fill(bottom, 0xBBBBBB);
+  WindowToFront(below), WindowToFront(bottom);
+  EXPECT_EQ(TakePicture().At(x, y), 0xFFAAAAAA);
+  Close(top);
   EXPECT_EQ(TakePicture().At(x, y), 0xFF112233);
 
   // The pointer of the program, with its hot spot.

@@ -112,7 +112,7 @@ TEST(Texture, ShowsEveryFormatHoweverItIsFilled) {
     Canvas canvas(23, 17, target);
     for (VYR_PixelFormat format : AllFormats()) {
       for (VYR_TextureAccess access : {VYR_TEXTUREACCESS_STATIC, VYR_TEXTUREACCESS_STREAMING, VYR_TEXTUREACCESS_TARGET}) {
-        if (Indexed(format) && access == VYR_TEXTUREACCESS_TARGET) continue;
+        if (format == VYR_PIXELFORMAT_INDEX8 && access == VYR_TEXTUREACCESS_TARGET) continue;
         for (Way way : {kUpdate, kPlanes, kLock, kSurface}) {
           bool planes = HasThreePlanes(format) || HasTwoPlanes(format), lock = way >= kLock;
           bool possible = lock ? access == VYR_TEXTUREACCESS_STREAMING && (planes || !IsVideo(format)) : way == kUpdate || planes;
@@ -250,7 +250,7 @@ TEST(Texture, OfEveryFormatCanBeATarget) {
   for (VYR_PixelFormat format : AllFormats()) {
     Canvas canvas(4, 4, VYR_PIXELFORMAT_XRGB8888);
     VYR_Texture *texture = VYR_CreateTexture(canvas.renderer, format, VYR_TEXTUREACCESS_TARGET, 4, 4);
-    ASSERT_EQ(texture != nullptr, !Indexed(format)) << VYR_GetPixelFormatName(format);
+    ASSERT_EQ(texture != nullptr, format != VYR_PIXELFORMAT_INDEX8) << VYR_GetPixelFormatName(format);
     if (!texture) continue;
     ASSERT_TRUE(VYR_SetRenderTarget(canvas.renderer, texture)) << VYR_GetError();
     EXPECT_EQ(VYR_GetRenderTarget(canvas.renderer), texture);
@@ -299,27 +299,23 @@ TEST(TextureFromSurface, ShowsTheSurface) {
   for (VYR_PixelFormat target : {VYR_PIXELFORMAT_XRGB8888, VYR_PIXELFORMAT_RGB565}) {
     for (VYR_PixelFormat format : AllFormats()) {
       for (bool keyed : {false, true}) {
-        if (keyed && (IsVideo(format) || Bytes(format) > 4)) continue;
+        if (keyed && (IsVideo(format) || Bits(format) > 32)) continue;
         Picture picture = Sample(23, 17, format, 5), expected = Empty(23, 17, target);
         Canvas canvas(23, 17, target);
-        if (!IsVideo(format)) {
-          VYR_SetSurfaceColorKey(picture.get(), keyed, VYR_MapSurfaceRGBA(picture.get(), 255, 255, 255, 255));
+        if (keyed) {
           for (int i = 0; i < 8; ++i) VYR_WriteSurfacePixel(picture.get(), 2 * i, i, 255, 255, 255, 255);
-          VYR_SetSurfaceRLE(picture.get(), keyed);
+          VYR_SetSurfaceColorKey(picture.get(), true, VYR_MapSurfaceRGBA(picture.get(), 255, 255, 255, 255));
+          VYR_SetSurfaceRLE(picture.get(), true);
+          ASSERT_TRUE(VYR_BlitSurface(picture.get(), nullptr, expected.get(), nullptr)) << VYR_GetError();
+        } else {
+          expected = Converted(picture, target);
         }
-        VYR_SetSurfaceColorMod(picture.get(), 255, 128, 255);
         VYR_Texture *texture = VYR_CreateTextureFromSurface(canvas.renderer, picture.get());
         ASSERT_TRUE(texture) << VYR_GetPixelFormatName(format) << ": " << VYR_GetError();
-        VYR_Palette *palette = VYR_GetSurfacePalette(picture.get());
-        if (IsVideo(format)) {
-          expected = Converted(picture, target);
-          VYR_SetTextureColorMod(texture, 255, 255, 255);
-        } else {
-          ASSERT_TRUE(VYR_BlitSurface(picture.get(), nullptr, expected.get(), nullptr)) << VYR_GetError();
-        }
+        if (!keyed) VYR_SetTextureBlendMode(texture, VYR_BLEND_NONE);
         // The texture's colours are its own.
         VYR_Color black[256] = {};
-        if (palette) VYR_SetPaletteColors(palette, black, 0, 256);
+        if (VYR_Palette *palette = VYR_GetSurfacePalette(picture.get())) VYR_SetPaletteColors(palette, black, 0, 256);
         canvas.Draw(texture);
         EXPECT_LE(Difference(canvas.Result(), expected), target == VYR_PIXELFORMAT_RGB565 ? 8 : 2)
             << VYR_GetPixelFormatName(format) << (keyed ? " keyed to " : " to ") << VYR_GetPixelFormatName(target);
@@ -337,7 +333,7 @@ TEST(Texture, SurvivesEveryLackOfMemory) {
     bool good = renderer && palette;
     for (VYR_PixelFormat format : {VYR_PIXELFORMAT_RGB24, VYR_PIXELFORMAT_INDEX8, VYR_PIXELFORMAT_NV12}) {
       VYR_Texture *texture = good ? VYR_CreateTexture(renderer, format, VYR_TEXTUREACCESS_STREAMING, 4, 4) : nullptr;
-      good = texture && (!Indexed(format) || VYR_SetTexturePalette(texture, palette)) &&
+      good = texture && (format != VYR_PIXELFORMAT_INDEX8 || VYR_SetTexturePalette(texture, palette)) &&
              VYR_UpdateTexture(texture, nullptr, pixels, 16) && VYR_RenderTexture(renderer, texture, nullptr, nullptr);
     }
     good = good && VYR_CreateTextureFromSurface(renderer, picture.get()) && VYR_FlushRenderer(renderer);

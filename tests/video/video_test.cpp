@@ -33,25 +33,30 @@ TEST_F(Video, DriversAreListed) {
 
 TEST_F(Video, DriversAreChosenByName) {
   const struct {
-    const char *drivers, *error;  // no error: the dummy driver runs
+    const char *drivers, *driver;  // none: the start fails
   } cases[] = {
-      {"dummy", nullptr},
-      {"nothing,dummy", nullptr},
-      {",dummy,", nullptr},
-      {"dumm", "dumm not available"},
-      {"dummy2", "dummy2 not available"},
-      {"dummydummy,", "dummydummy, not available"},
+      {"dummy", "dummy"},
+      {"nothing,dummy", "dummy"},
+      {",dummy,", "dummy"},
+      {"dummy,MorphOS", "dummy"},
+      {"morphos", "MorphOS"},
+      {"nothing,MorphOS,", "MorphOS"},
+      {nullptr, "MorphOS"},
+      {"", "MorphOS"},
+      {"dumm", nullptr},
+      {"dummy2", nullptr},
+      {"Morph", nullptr},
   };
-  for (auto [drivers, error] : cases) {
-    SCOPED_TRACE(drivers);
-    EXPECT_EQ(StartOn(drivers), !error);
-    if (error) {
-      EXPECT_STREQ(VYR_GetError(), error);
+  for (auto [drivers, driver] : cases) {
+    SCOPED_TRACE(drivers ? drivers : "(unset)");
+    EXPECT_EQ(StartOn(drivers), driver != nullptr);
+    if (!driver) {
+      EXPECT_EQ(VYR_GetError(), std::string(drivers) + " not available");
       EXPECT_EQ(VYR_WasInit(0), 0u);
       EXPECT_EQ(VYR_GetCurrentVideoDriver(), nullptr);
       EXPECT_STREQ(VYR_GetError(), "Video subsystem has not been initialized");
     } else {
-      EXPECT_STREQ(VYR_GetCurrentVideoDriver(), "dummy");
+      EXPECT_STREQ(VYR_GetCurrentVideoDriver(), driver);
     }
     VYR_Quit();
   }

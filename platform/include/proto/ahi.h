@@ -23,7 +23,7 @@ enum : uint32_t {
 };
 
 struct AHIRequest : IORequest {
-  int8_t priority;  // who is heard when there are too many sounds
+  int8_t priority;   // who is heard when there are too many sounds
   uint16_t version;  // set it before OpenDevice: the least version that will do
   void *data;
   uint32_t length, actual;  // bytes; whole frames
