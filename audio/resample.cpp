@@ -67,6 +67,8 @@ alignas(64) constexpr Filter kFilter = BuildFilter();
 template <int channels>
 WIDE_FUSED void Resample(const float *__restrict input, float *__restrict output, int frames, uint64_t step,
                          int64_t position) {
+  // Sums of whole vectors; what lies behind the last channel is dropped.
+  constexpr int kLanes = channels == 1 ? 1 : channels <= 4 ? 4 : 8;
   for (int i = 0; i < frames; ++i, output += channels, position += step) {
     const uint32_t fraction = uint32_t(position);
     const auto &curve = kFilter.rows[fraction >> 29].coefficients;
@@ -76,10 +78,10 @@ WIDE_FUSED void Resample(const float *__restrict input, float *__restrict output
       weights[tap] = fmaf(curve[3][tap], x3, fmaf(curve[2][tap], x2, fmaf(curve[1][tap], x, curve[0][tap])));
 
     const float *in = input + ((position >> 32) - (kCrossings - 1)) * channels;
-    float sums[channels] = {};
+    float sums[kLanes] = {};
+#pragma GCC unroll 10
     for (int tap = 0; tap < kTaps; ++tap, in += channels)
-      for (int channel = 0; channel < channels; ++channel)
-        sums[channel] = fmaf(in[channel], weights[tap], sums[channel]);
+      for (int lane = 0; lane < kLanes; ++lane) sums[lane] = fmaf(in[lane], weights[tap], sums[lane]);
     for (int channel = 0; channel < channels; ++channel) output[channel] = sums[channel];
   }
 }

@@ -16,15 +16,21 @@ template <class Out, class In, class Convert>
 }
 
 // To the nearest of the integers with that many bits, from a half to the even one. Adding 1.5 x 2^(24 - bits) moves
-// the integer into the low bits of the float.
+// the integer into the low bits of the float, which are clipped as an integer: so nothing branches.
 template <int bits>
 [[gnu::always_inline]] inline int Round(float sample) {
   constexpr float kShift = 1.5f * (1 << (24 - bits));
-  constexpr int kHighest = (1 << (bits - 1)) - 1;
-  float clipped = sample < 1 ? sample : 1;
-  clipped = clipped > -1 ? clipped : -1;
-  int rounded = std::bit_cast<int>(clipped + kShift) - std::bit_cast<int>(kShift);
-  return rounded < kHighest ? rounded : kHighest;
+  constexpr int kZero = std::bit_cast<int>(kShift), kLimit = 1 << (bits - 1);
+  return std::min(std::max(std::bit_cast<int>(sample + kShift), kZero - kLimit), kZero + kLimit - 1) - kZero;
+}
+
+// Towards zero. The bits of a float, too, grow with its size: they are clipped to -1 and to the last float below 1,
+// and what was above gets the low bits that a float doesn't have.
+[[gnu::always_inline]] inline int Truncate(float sample) {
+  constexpr int kBelowOne = 0x3F7FFFFF, kMinusOne = std::bit_cast<int>(-1.f);
+  const int bits = std::bit_cast<int>(sample), negative = bits >> 31;
+  const int clipped = std::min(bits, (kMinusOne & negative) | (kBelowOne & ~negative));
+  return int(std::bit_cast<float>(clipped) * 0x1p31f) | (-int(bits > kBelowOne) & 0x7F);
 }
 
 WIDE_VECTORS void FromU8(void *out, const void *in, int samples) {
@@ -50,13 +56,7 @@ WIDE_VECTORS void ToS16(void *out, const void *in, int samples) {
   Each<int16_t, float>(out, in, samples, [](float sample) { return int16_t(Round<16>(sample)); });
 }
 WIDE_VECTORS void ToS32(void *out, const void *in, int samples) {
-  Each<int32_t, float>(out, in, samples, [](float sample) {
-    constexpr float kBelowOne = 1 - 0x1p-24f;
-    float clipped = sample < kBelowOne ? sample : kBelowOne;
-    clipped = clipped > -1 ? clipped : -1;
-    int truncated = int(clipped * 0x1p31f);
-    return sample >= 1 ? INT32_MAX : truncated;
-  });
+  Each<int32_t, float>(out, in, samples, [](float sample) { return int32_t(Truncate(sample)); });
 }
 
 WIDE_VECTORS void Swap16(void *out, const void *in, int samples) {

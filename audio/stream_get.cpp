@@ -69,15 +69,16 @@ int ResampleFrames(VYR_AudioStream *stream, uint8_t *out, const AudioLayout &lay
     position %= kOneFrame;
   }
 
+  const bool direct = layout.format == VYR_AUDIO_F32 && layout.channels == channels && !layout.map &&
+                      reinterpret_cast<uintptr_t>(out) % sizeof(float) == 0;
+
   const int64_t room = kInputSamples / channels - 2 * kMarginFrames;
   const int64_t fitting = int64_t((room * kOneFrame - 1 - position) / step) + 1;
-  frames = int(std::min<int64_t>({frames, kOutputSamples / channels, fitting}));
+  frames = int(std::min<int64_t>({frames, fitting, direct ? frames : kOutputSamples / channels}));
   const int needed = int(VYR_GetResamplerInputFrameCount(frames, step, position));
 
   float input[kInputSamples], output[kOutputSamples];
   ReadWithMargins(&stream->queue, needed, input, channels, gain);
-  const bool direct = layout.format == VYR_AUDIO_F32 && layout.channels == channels && !layout.map &&
-                      reinterpret_cast<uintptr_t>(out) % sizeof(float) == 0;
   float *resampled = direct ? reinterpret_cast<float *>(out) : output;
   VYR_ResampleAudio(channels, input + kMarginFrames * channels, resampled, frames, step, position);
   if (!direct) VYR_ConvertAudioChunk(frames, output, {VYR_AUDIO_F32, channels}, out, layout, 1);

@@ -1,6 +1,7 @@
 // Streams that change rate, type and channels, and mixing, beside the usual libraries.
 // peer: samplerate
 // peer: soxr
+// peer: sndfile
 // peer: libswresample
 // peer: libavutil
 // peer: volk
@@ -9,12 +10,15 @@ extern "C" {
 #include <libswresample/swresample.h>
 }
 #include <samplerate.h>
+#include <sndfile.h>
 #include <soxr.h>
 #include <volk/volk.h>
 #include <vyr3/VYR_main.h>
 #include <vyr3/vyr3.h>
 
 #include <cmath>
+#include <cstdio>
+#include <numbers>
 #include <string>
 
 #include "bench.h"
@@ -95,6 +99,86 @@ void MixManyStreams() {
   std::printf("%d streams into one device: %.2f %% of a core\n", kStreams, time / (1e9 * kFrames / 48000) * 100);
 }
 
+// What is left of a converted tone beside the tone itself, in dB.
+double Noise(const float *samples, int count, double frequency, double rate) {
+  const int first = count / 10, last = count - first;
+  const double step = 2 * std::numbers::pi * frequency / rate;
+  double ss = 0, cc = 0, sc = 0, ys = 0, yc = 0, noise = 0, tone = 0;
+  for (int i = first; i < last; ++i) {
+    const double s = sin(step * i), c = cos(step * i);
+    ss += s * s, cc += c * c, sc += s * c, ys += samples[i] * s, yc += samples[i] * c;
+  }
+  const double a = (ys * cc - yc * sc) / (ss * cc - sc * sc), b = (yc * ss - ys * sc) / (ss * cc - sc * sc);
+  for (int i = first; i < last; ++i) {
+    const double model = a * sin(step * i) + b * cos(step * i);
+    noise += (samples[i] - model) * (samples[i] - model), tone += model * model;
+  }
+  return 10 * log10(noise / tone);
+}
+
+void CompareQuality(double frequency) {
+  constexpr int kFrom = 44100, kTo = 48000;
+  std::vector<float> in(kFrom * 2), out(kTo * 2 + 100);
+  for (size_t i = 0; i < in.size(); ++i) in[i] = float(.9 * sin(2 * std::numbers::pi * frequency * double(i) / kFrom));
+  const VYR_AudioSpec from = {VYR_AUDIO_F32, 1, kFrom}, to = {VYR_AUDIO_F32, 1, kTo};
+  uint8_t *converted;
+  int length;
+  if (!VYR_ConvertAudioSamples(&from, reinterpret_cast<uint8_t *>(in.data()), int(in.size() * 4), &to, &converted,
+                               &length))
+    return;
+  std::printf("%.0f Hz, 44100 > 48000, distortion and noise: %.1f dB", frequency,
+              Noise(reinterpret_cast<float *>(converted), length / 4, frequency, kTo));
+  VYR_FreeMemory(converted);
+  for (int kind : {SRC_LINEAR, SRC_SINC_FASTEST}) {
+    SRC_DATA data = {in.data(), out.data(), long(in.size()), long(out.size()), 0, 0, 1, double(kTo) / kFrom};
+    src_simple(&data, kind, 1);
+    std::printf("; samplerate %s %.1f", kind == SRC_LINEAR ? "linear" : "sinc",
+                Noise(out.data(), int(data.output_frames_gen), frequency, kTo));
+  }
+  std::puts("");
+}
+
+void LoadFiles() {
+  const std::string path = "/tmp/vyr3_bench_" + std::to_string(uintptr_t(input)) + ".wav";
+  constexpr int kLength = 441000;
+  std::vector<int16_t> samples(kLength * 2);
+  for (int i = 0; i < kLength * 2; ++i) samples[i] = int16_t(9000 * sin(i * .01) + 9000 * sin(i * .0371));
+  const struct {
+    const char *name;
+    int format;
+  } kinds[] = {{"16 bits", SF_FORMAT_PCM_16},
+               {"24 bits", SF_FORMAT_PCM_24},
+               {"mu-law", SF_FORMAT_ULAW},
+               {"IMA ADPCM", SF_FORMAT_IMA_ADPCM},
+               {"Microsoft ADPCM", SF_FORMAT_MS_ADPCM}};
+  for (const auto &kind : kinds) {
+    SF_INFO info = {.samplerate = 44100, .channels = 2, .format = SF_FORMAT_WAV | kind.format};
+    SNDFILE *file = sf_open(path.c_str(), SFM_WRITE, &info);
+    sf_writef_short(file, samples.data(), kLength);
+    sf_close(file);
+    Compare((std::string("load 10 s, ") + kind.name).c_str(),
+            [&] {
+              VYR_AudioSpec spec;
+              uint8_t *buffer;
+              uint32_t length;
+              Use(VYR_LoadWAV(path.c_str(), &spec, &buffer, &length));
+              VYR_FreeMemory(buffer);
+            },
+            "sndfile",
+            [&] {
+              SF_INFO info = {};
+              SNDFILE *file = sf_open(path.c_str(), SFM_READ, &info);
+              std::vector<int32_t> all(info.frames * info.channels);
+              if (kind.format == SF_FORMAT_PCM_24)
+                Use(sf_readf_int(file, all.data(), info.frames));
+              else
+                Use(sf_readf_short(file, reinterpret_cast<short *>(all.data()), info.frames));
+              sf_close(file);
+            });
+  }
+  std::remove(path.c_str());
+}
+
 }  // namespace
 
 int main() {
@@ -126,4 +210,7 @@ int main() {
       },
       "volk, neither", [] { volk_32f_x2_add_32f(output, output, input, kFrames * 2); });
   MixManyStreams();
+  LoadFiles();
+  CompareQuality(997);
+  CompareQuality(10000);
 }

@@ -222,8 +222,11 @@ VYR_Renderer *VYR_CreateRendererWithProperties(VYR_PropertiesID properties) {
   if (vsync && *vsync) {
     VYR_SetNumberProperty(properties, "VYR.renderer.create.present_vsync", VYR_GetHintBoolean("VYR_RENDER_VSYNC", true));
   }
-  if (!VYR_SetObjectValid(renderer, VYR_OBJECT_RENDERER, true) ||
-      !FillRenderer(renderer, window, surface, names, properties)) {
+  if (!VYR_SetObjectValid(renderer, VYR_OBJECT_RENDERER, true)) {
+    VYR_FreeMemory(renderer);
+    return nullptr;
+  }
+  if (!FillRenderer(renderer, window, surface, names, properties)) {
     VYR_DestroyRenderer(renderer);
     return nullptr;
   }

@@ -24,8 +24,7 @@ bool VYR_SetWindowParent(VYR_Window *window, VYR_Window *parent) {
   VYR_VideoDevice *device = VYR_GetVideoDevice();
   if (!device->set_window_parent) return NotSupported();
   if (window->flags & VYR_WINDOW_MODAL) {
-    return VYR_SetError(
-        "Modal windows cannot change parents; call VYR_SetWindowModal() to clear modal status first.");
+    return VYR_SetError("Modal windows cannot change parents; call VYR_SetWindowModal() to clear modal status first.");
   }
   if (window->parent == parent) return true;
   for (const VYR_Window *above = parent; above; above = above->parent) {

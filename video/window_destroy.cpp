@@ -13,14 +13,15 @@
 #include "window_graphics_p.h"
 #include "window_p.h"
 
+// Renderers first: they may still draw into the surface.
 static void DestroyContents(VYR_Window *window) {
-  VYR_DestroyWindowSurface(window);
-  VYR_DestroyWindowTexture(VYR_GetVideoDevice(), window);
   while (window->renderer_count) {
     VYR_Renderer *renderer = window->renderers[window->renderer_count - 1];
     VYR_DestroyRendererWithoutFreeing(renderer);
     VYR_RemoveWindowRenderer(window, renderer);
   }
+  VYR_DestroyWindowSurface(window);
+  VYR_DestroyWindowTexture(VYR_GetVideoDevice(), window);
 }
 
 static void LoseFocus(const WindowRef &ref) {

@@ -142,7 +142,7 @@ void VYR_DestroyWindowTexture(VYR_VideoDevice *, VYR_Window *window) {
   VYR_WindowTextureData *data = DataOf(window);
   if (!data) return;
   VYR_ClearProperty(window->props, kProperty);
-  DropTexture(data);
-  VYR_DestroyRenderer(data->renderer);
+  VYR_DestroyRenderer(data->renderer);  // and its texture
+  VYR_FreeMemory(data->pixels);
   VYR_FreeMemory(data);
 }

@@ -1,5 +1,5 @@
-/* What happens to the application as a whole, told to the library by whoever starts and stops applications. It sends the
-   events: those of the windows to the queue, those of the application to event filters and watchers at once. */
+/* What happens to the application as a whole, told to the library by whoever starts and stops applications. It sends
+   the events: those of the windows to the queue, those of the application to event filters and watchers at once. */
 #ifndef VYR_APP_LIFE_H
 #define VYR_APP_LIFE_H
 #ifdef __cplusplus

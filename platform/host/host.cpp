@@ -2,20 +2,22 @@
 // until the desktop or a program has something new. The window opens with the first one of a program.
 #include "platform/host/host.h"
 
+#include <control_workbench.h>
 #include <fcntl.h>
 #include <poll.h>
 #include <proto/input.h>
 #include <sys/eventfd.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
-#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <string>
 #include <thread>
 #include <utility>
 
+#include "platform/host/drop.h"
 #include "platform/host/keys.h"
 #include "platform/host/picture.h"
 #include "platform/host/scale.h"
@@ -50,7 +52,7 @@ Desktop *FindDesktop() {
 }
 
 struct Front {
-  bool has_windows, is_public;
+  bool has_windows = false, is_fixed = true;  // is_fixed: a program relies on its size
   std::string title;
 };
 Front LookAtFront() {
@@ -58,9 +60,13 @@ Front LookAtFront() {
   const Desk &desk = TheDesk();
   const auto &screens = desk.monitors[0]->screens;
   if (screens.empty()) return {};
+  const ScreenRecord *screen = screens.front();
+  bool is_filled = std::any_of(screen->windows.begin(), screen->windows.end(), [&](auto *window) {
+    return window->Flags & WFLG_BORDERLESS && window->Width >= screen->Width && window->Height >= screen->Height;
+  });
   const char *title = desk.active ? desk.active->Title : nullptr;
   bool has_title = title && title != reinterpret_cast<const char *>(-1);
-  return {!screens.front()->windows.empty(), !screens.front()->public_name.empty(), has_title ? title : ""};
+  return {!screen->windows.empty(), screen->public_name.empty() || is_filled, has_title ? title : ""};
 }
 
 // As its close gadget does; false when it has none.
@@ -72,6 +78,20 @@ bool CloseActiveWindow() {
   return true;
 }
 
+void DropOnFront(const HostDrop &drop) {
+  std::vector<const char *> paths;
+  for (const std::string &path : drop.paths) paths.push_back(path.c_str());
+  const WindowRecord *window = nullptr;
+  int x = 0, y = 0;
+  {
+    Change change;
+    const auto &screens = TheDesk().monitors[0]->screens;
+    if (!screens.empty()) window = FindWindowAt(screens.front(), drop.x, drop.y);
+    if (window) x = drop.x - window->LeftEdge, y = drop.y - window->TopEdge;
+  }
+  DropFiles(window, paths.data(), int(paths.size()), x, y);
+}
+
 class Viewer {
  public:
   Viewer(Desktop *desktop, int alarm) : desktop_(*desktop), x_(desktop->x), display_(desktop->display), alarm_(alarm) {}
@@ -79,13 +99,16 @@ class Viewer {
   void Run() {
     if (!picture_.Open(&x_, display_)) return OnPictureChange(nullptr, nullptr);
     for (;;) {
-      if (!x_.Pending(display_)) Sleep();
       while (x_.Pending(display_)) {
         x11::Event event;
         x_.NextEvent(display_, &event);
         Take(event);
       }
-      if (!picture_.IsBusy() && changed_) Draw();
+      if (window_) FollowPointer();
+      if (changed_ && !picture_.IsBusy())
+        Draw();
+      else
+        Sleep();
     }
   }
 
@@ -93,6 +116,7 @@ class Viewer {
   void Sleep() {
     pollfd sources[] = {{x_.ConnectionNumber(display_), POLLIN, 0}, {alarm_, POLLIN, 0}};
     x_.Flush(display_);
+    if (x_.Pending(display_)) return;
     poll(sources, 2, -1);
     uint64_t count;
     if (sources[1].revents && read(alarm_, &count, sizeof count) > 0) changed_ = true;
@@ -120,6 +144,7 @@ class Viewer {
     x11::Id blank = x_.CreateBitmapFromData(display_, window_, nothing, 1, 1);
     uint16_t black[8] = {};
     x_.DefineCursor(display_, window_, x_.CreatePixmapCursor(display_, blank, blank, black, black, 0, 0));
+    drops_.Open(&x_, display_, window_);
     x_.MapRaised(display_, window_);
   }
 
@@ -137,6 +162,27 @@ class Viewer {
     SetText("_NET_WM_NAME", "UTF8_STRING", title_);
   }
 
+  // A full screen is one on the user's desktop, too, if that has someone who manages its windows.
+  void FillDesktop(bool fill) {
+    if (fill == is_filling_) return;
+    is_filling_ = fill;
+    if (fill)
+      small_width_ = width_, small_height_ = height_;
+    else
+      is_shrinking_ = width_ != small_width_ || height_ != small_height_;
+    constexpr long kWindowManager = 0x180000;
+    x11::Id root = x_.DefaultRootWindow(display_);
+    x11::Event event = {};
+    event.message.type = x11::kClientMessage;
+    event.message.window = window_;
+    event.message.subject = x_.InternAtom(display_, "_NET_WM_STATE", false);
+    event.message.format = 32;
+    event.message.words[0] = fill;
+    event.message.words[1] = long(x_.InternAtom(display_, "_NET_WM_STATE_FULLSCREEN", false));
+    event.message.words[3] = 1;  // from an application
+    x_.SendEvent(display_, root, false, kWindowManager, &event);
+  }
+
   void Draw() {
     changed_ = false;
     Front front = LookAtFront();
@@ -146,8 +192,9 @@ class Viewer {
       width_ = width, height_ = height;
       if (front.has_windows) OpenWindow();
     }
-    if (front.is_public && (width != width_ || height != height_)) {
-      ResizeMonitor(0, width_, height_);  // the desktop fits the window, a program's own screen is scaled
+    if (window_) FillDesktop(front.is_fixed);
+    if (!front.is_fixed && !is_shrinking_ && (width != width_ || height != height_)) {
+      ResizeMonitor(0, width_, height_);
       PictureSize(0, &width, &height);
     }
     bool all = width_ != picture_.width() || height_ != picture_.height();
@@ -163,7 +210,6 @@ class Viewer {
     if (!window_) return;
     if (switched) MovePointerTo(pointer_x_, pointer_y_);  // the same place in the window is another on the screen
     ShowTitle(front.title);
-    FollowPointer();
     picture_.Show(window_, areas);
   }
 
@@ -184,13 +230,15 @@ class Viewer {
       case x11::kMotion:
         return MovePointerTo(event.input.x, event.input.y);
       case x11::kFocusIn:
-        return TakeLocks();
+        return TakeFocus();
       case x11::kFocusOut:
-        return ReleaseAll();
+        return LoseFocus();
       case x11::kExpose:
         return Uncover(event.area);
       case x11::kConfigure:
         return TakeSize(event.box);
+      case x11::kAnswer:
+        return TakeDrop(event.answer);
       case x11::kClientMessage:
         return TakeMessage(event.message);
       case x11::kMapping: {
@@ -209,11 +257,13 @@ class Viewer {
   void ReleaseKey(unsigned code) {
     if (uint8_t up = std::exchange(held_[code & 0xFF], 0)) FeedKey(up, 0);
   }
-  void ReleaseAll() {
+  void LoseFocus() {
+    is_away_ = true;
     memset(held_, 0, sizeof held_);
     ReleaseKeys();
   }
-  void TakeLocks() {
+  void TakeFocus() {
+    is_away_ = false;
     x11::Id root, child;
     int x, y;
     unsigned state = 0;
@@ -266,7 +316,7 @@ class Viewer {
 
   // Programs move the pointer, or keep it for themselves.
   void FollowPointer() {
-    bool capture = IsPointerCaptured();
+    bool capture = !is_away_ && IsPointerCaptured();
     if (capture != captured_) {
       captured_ = capture;
       constexpr int kAsynchronous = 1;
@@ -292,10 +342,18 @@ class Viewer {
   void TakeSize(const x11::BoxEvent &event) {
     if (event.width == width_ && event.height == height_) return;
     width_ = event.width, height_ = event.height;
+    is_shrinking_ = false;
     changed_ = true;
   }
   void TakeMessage(const x11::MessageEvent &event) {
+    drops_.TakeMessage(event);
     if (x11::Id(event.words[0]) == close_request_ && !CloseActiveWindow()) SwitchOff();
+  }
+  void TakeDrop(const x11::AnswerEvent &event) {
+    HostDrop drop;
+    if (!drops_.TakeAnswer(event, &drop)) return;
+    scaler_.ToPicture(&drop.x, &drop.y);
+    DropOnFront(drop);
   }
 
   static constexpr uint8_t kFourthButton = 0x7E;
@@ -306,11 +364,15 @@ class Viewer {
   int alarm_;  // can be read when a program has drawn
   bool changed_ = true;
   x11::Id window_ = 0, close_request_ = 0;
-  int width_ = 0, height_ = 0;  // of the window
+  int width_ = 0, height_ = 0;              // of the window
+  int small_width_ = 0, small_height_ = 0;  // before it filled the desktop
+  bool is_filling_ = false, is_shrinking_ = false;
   std::string title_;
   HostPicture picture_;
   Scaler scaler_;
+  HostDropTarget drops_;
   uint8_t held_[256] = {};  // what each key that is down sends when it goes up
+  bool is_away_ = false;    // the user works with another window
   bool captured_ = false, centering_ = false;
   int pointer_x_ = 0, pointer_y_ = 0;
 };
@@ -336,11 +398,7 @@ void PictureChanged(void *, int monitor) {
   (void)!write(alarm_handle, &one, sizeof one);
 }
 
-// MORPHOS_SCREEN=1024x768 sets the size of the first monitor, shown or not.
-const bool started = [] {
-  int width, height;
-  const char *size = getenv("MORPHOS_SCREEN");
-  if (size && sscanf(size, "%dx%d", &width, &height) == 2) ResizeMonitor(0, width, height);
+const bool is_watching = [] {
   const char *display = getenv("DISPLAY");
   if (display && *display) OnPictureChange(PictureChanged, nullptr);
   return true;

@@ -170,7 +170,7 @@ x11::Id HostKeyboard::Compose(x11::Id symbol) {
 uint32_t HostKeyboard::Type(x11::InputEvent *press) {
   x11::Id symbol = 0;
   x_->LookupString(press, nullptr, 0, &symbol, nullptr);
-  if (press->state & (x11::kAlt | x11::kCommand)) return 0;  // a command
+  if (press->state & x11::kAlt) return 0;  // a command
   if (press->state & x11::kControl) {
     uint32_t character = Character(symbol);
     return character >= '@' && character < 0x7F ? character & 0x1F : 0;

@@ -2,18 +2,45 @@
 #include "platform/host/scale.h"
 
 #include <algorithm>
+#include <cstring>
 
+#include "base/wide.h"
 #include "platform/graphics/graphics_p.h"
 
 inline namespace morphos {
 namespace {
-constexpr int kOne = 256;  // parts of a pixel
+constexpr uint32_t kOne = 256;  // parts of a pixel
 
-uint32_t Mix(uint32_t a, uint32_t b, int weight) {
+inline uint32_t Mix(uint32_t a, uint32_t b, uint32_t weight) {
   constexpr uint32_t kRedBlue = 0xFF00FF;
-  auto second = uint32_t(weight), first = uint32_t(kOne - weight);
-  return (((a & kRedBlue) * first + (b & kRedBlue) * second) >> 8 & kRedBlue) |
-         (((a >> 8 & kRedBlue) * first + (b >> 8 & kRedBlue) * second) & ~kRedBlue);
+  uint32_t rest = kOne - weight;
+  return (((a & kRedBlue) * rest + (b & kRedBlue) * weight) >> 8 & kRedBlue) |
+         (((a >> 8 & kRedBlue) * rest + (b >> 8 & kRedBlue) * weight) & ~kRedBlue);
+}
+
+WIDE_VECTORS void MixRows(uint32_t *to, const uint32_t *upper, const uint32_t *lower, int width, uint32_t weight) {
+  for (int x = 0; x < width; ++x) to[x] = Mix(upper[x], lower[x], weight);
+}
+
+// Each new pixel from the two of the row around its place. They are put side by side first, for the vectors' sake.
+WIDE_VECTORS void MixColumns(uint32_t *to, const uint32_t *row, const uint32_t *places, int width) {
+  constexpr int kPart = 64;
+  for (; width > 0; width -= kPart, to += kPart, places += kPart) {
+    int count = std::min(width, kPart);
+    uint32_t pairs[kPart][2];
+    for (int x = 0; x < count; ++x) memcpy(pairs[x], row + places[x] / kOne, sizeof pairs[x]);
+    for (int x = 0; x < count; ++x) to[x] = Mix(pairs[x][0], pairs[x][1], places[x] % kOne);
+  }
+}
+
+// Where the middle of each new pixel lies between those that there are, in parts of a pixel.
+std::vector<uint32_t> Places(int from, int to) {
+  std::vector<uint32_t> places;
+  for (int64_t i = 0; i < to; ++i) {
+    int64_t middle = (2 * i + 1) * from * int{kOne} / (2 * to) - int{kOne / 2};
+    places.push_back(uint32_t(std::clamp<int64_t>(middle, 0, (from - 1) * int64_t{kOne})));
+  }
+  return places;
 }
 
 // The largest box of these proportions in the middle of the window.
@@ -26,16 +53,6 @@ Area Fit(int width, int height, int window_width, int window_height) {
 }
 }  // namespace
 
-std::vector<Scaler::Step> Scaler::Steps(int from, int to) {
-  std::vector<Step> steps;
-  for (int i = 0; i < to; ++i) {
-    int64_t middle = (int64_t{2} * i + 1) * from * kOne / (2 * to) - kOne / 2;
-    int place = int(std::clamp<int64_t>(middle, 0, int64_t{from - 1} * kOne));
-    steps.push_back({place / kOne, std::min(place / kOne + 1, from - 1), place % kOne});
-  }
-  return steps;
-}
-
 bool Scaler::Update(int width, int height, HostPicture *picture, bool all, std::vector<Area> *areas) {
   if (width != width_ || height != height_ || all) {
     all = true;
@@ -43,8 +60,9 @@ bool Scaler::Update(int width, int height, HostPicture *picture, bool all, std::
     std::fill_n(picture->pixels(), size_t(picture->width()) * size_t(picture->height()), 0);
     place_ = Fit(width, height, picture->width(), picture->height());
     width_ = width, height_ = height;
-    columns_ = Steps(width, place_.Width());
-    rows_ = Steps(height, place_.Height());
+    columns_ = Places(width, place_.Width());
+    rows_ = Places(height, place_.Height());
+    mixed_.resize(size_t(width) + 1);
   }
   if (!UpdatePicture(0, pixels_.data(), size_t(width) * 4, width, height, all, areas)) return width_ = 0, false;
   for (Area &area : *areas) {
@@ -53,23 +71,22 @@ bool Scaler::Update(int width, int height, HostPicture *picture, bool all, std::
     auto y = [&](int row) { return place_.top + row * place_.Height() / height; };
     area = {x(area.left - 1) - 1, y(area.top - 1) - 1, x(area.right + 1) + 2, y(area.bottom + 1) + 2};
     area = Intersect(area, place_);
-    Draw(area, picture);
+    if (!area.IsEmpty()) Draw(area, picture);
   }
   if (all) *areas = {{0, 0, picture->width(), picture->height()}};
   return true;
 }
 
-void Scaler::Draw(const Area &area, HostPicture *picture) const {
+void Scaler::Draw(const Area &area, HostPicture *picture) {
+  const uint32_t *columns = &columns_[size_t(area.left - place_.left)];
   for (int y = area.top; y < area.bottom; ++y) {
-    const Step &row = rows_[size_t(y - place_.top)];
-    const uint32_t *upper = &pixels_[size_t(row.first) * size_t(width_)];
-    const uint32_t *lower = &pixels_[size_t(row.second) * size_t(width_)];
-    uint32_t *to = picture->pixels() + size_t(y) * size_t(picture->width());
-    for (int x = area.left; x < area.right; ++x) {
-      const Step &column = columns_[size_t(x - place_.left)];
-      to[x] = Mix(Mix(upper[column.first], upper[column.second], column.weight),
-                  Mix(lower[column.first], lower[column.second], column.weight), row.weight);
-    }
+    uint32_t row = rows_[size_t(y - place_.top)];
+    const uint32_t *upper = &pixels_[size_t(row / kOne) * size_t(width_)];
+    const uint32_t *lower = row % kOne ? upper + width_ : upper;
+    MixRows(mixed_.data(), upper, lower, width_, row % kOne);
+    mixed_.back() = mixed_[size_t(width_) - 1];
+    MixColumns(picture->pixels() + size_t(y) * size_t(picture->width()) + area.left, mixed_.data(), columns,
+               area.Width());
   }
 }
 

@@ -19,16 +19,12 @@ class Scaler {
   void FromPicture(int *x, int *y) const;
 
  private:
-  struct Step {
-    int first, second, weight;  // pixels of the screen; the weight of the second
-  };
-  static std::vector<Step> Steps(int from, int to);
-  void Draw(const Area &area, HostPicture *picture) const;
+  void Draw(const Area &area, HostPicture *picture);
 
-  std::vector<uint32_t> pixels_;
-  std::vector<Step> columns_, rows_;  // for each pixel of the place
-  int width_ = 0, height_ = 0;        // of the screen; 0 when off
-  Area place_ = {};                   // in the window
+  std::vector<uint32_t> pixels_, mixed_;  // the screen, and a row between two of its rows
+  std::vector<uint32_t> columns_, rows_;  // for each pixel of the place, where it lies on the screen
+  int width_ = 0, height_ = 0;            // of the screen; 0 when off
+  Area place_ = {};                       // in the window
 };
 
 }  // namespace morphos

@@ -48,6 +48,10 @@ bool FindCore(Library *x) {
   finder.Find("InternAtom", x->InternAtom);
   finder.Find("SetWMProtocols", x->SetWMProtocols);
   finder.Find("ChangeProperty", x->ChangeProperty);
+  finder.Find("GetWindowProperty", x->GetWindowProperty);
+  finder.Find("ConvertSelection", x->ConvertSelection);
+  finder.Find("SendEvent", x->SendEvent);
+  finder.Find("TranslateCoordinates", x->TranslateCoordinates);
   finder.Find("CreateBitmapFromData", x->CreateBitmapFromData);
   finder.Find("CreatePixmapCursor", x->CreatePixmapCursor);
   finder.Find("DefineCursor", x->DefineCursor);

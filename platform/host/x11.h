@@ -43,6 +43,7 @@ enum EventType : int {
   kFocusOut,
   kExpose = 12,
   kConfigure = 22,
+  kAnswer = 31,
   kClientMessage = 33,
   kMapping,
 };
@@ -68,8 +69,11 @@ struct BoxEvent : EventHead {  // kConfigure
   Id changed;
   int x, y, width, height;
 };
+struct AnswerEvent : EventHead {  // what another program was asked for is in a property of the window; 0: refused
+  Id selection, target, property;
+};
 struct MessageEvent : EventHead {
-  Id type;
+  Id subject;
   int format;
   long words[5];
 };
@@ -78,6 +82,7 @@ union Event {
   InputEvent input;
   AreaEvent area;
   BoxEvent box;
+  AnswerEvent answer;
   MessageEvent message;
   long space[24];
 };
@@ -86,8 +91,8 @@ struct ErrorEvent {
   Display *display;  // more follows
 };
 
-enum : unsigned { kShift = 1, kLock = 2, kControl = 4, kAlt = 8, kCommand = 0x40 };  // InputEvent::state
-enum : long {                                                                        // what a window wants to hear of
+enum : unsigned { kShift = 1, kLock = 2, kControl = 4, kAlt = 8 };  // InputEvent::state
+enum : long {                                                       // what a window wants to hear of
   kKeyEvents = 0x3,
   kButtonEvents = 0xC,
   kEnterEvents = 0x10,
@@ -130,6 +135,11 @@ struct Library {
   Id (*InternAtom)(Display *, const char *, int);
   int (*SetWMProtocols)(Display *, Id, Id *, int);
   int (*ChangeProperty)(Display *, Id, Id, Id, int, int, const unsigned char *, int);
+  int (*GetWindowProperty)(Display *, Id, Id, long, long, int, Id, Id *, int *, unsigned long *, unsigned long *,
+                           unsigned char **);
+  int (*ConvertSelection)(Display *, Id, Id, Id, Id, unsigned long);
+  int (*SendEvent)(Display *, Id, int, long, Event *);
+  int (*TranslateCoordinates)(Display *, Id, Id, int, int, int *, int *, Id *);
 
   Id (*CreateBitmapFromData)(Display *, Id, const char *, unsigned, unsigned);
   Id (*CreatePixmapCursor)(Display *, Id, Id, void *, void *, unsigned, unsigned);

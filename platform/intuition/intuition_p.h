@@ -123,7 +123,7 @@ void RemoveWindow(WindowRecord *window);
 void SetBox(WindowRecord *window, Area box);
 void RaiseWindow(WindowRecord *window);
 void SwapDepth(WindowRecord *window);  // to the front, or if it is there, to the back
-void Activate(WindowRecord *window);  // null: none
+void Activate(WindowRecord *window);   // null: none
 void SetOpaqueness(WindowRecord *window, uint32_t value);
 void ForgetWindow(WindowRecord *window);  // the mouse lets it go
 WindowRecord *FindWindowAt(ScreenRecord *screen, int x, int y);

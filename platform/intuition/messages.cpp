@@ -12,6 +12,7 @@ inline namespace morphos {
 namespace {
 struct MessageRecord : IntuiMessage {
   uint32_t character;
+  bool ways;  // MouseX and MouseY are the way that the mouse went
 };
 constexpr uint32_t kMergeable = IDCMP_MOUSEMOVE | IDCMP_CHANGEWINDOW | IDCMP_NEWSIZE | IDCMP_REFRESHWINDOW;
 
@@ -34,12 +35,12 @@ struct Point {
   int x, y;
 };
 
-bool Merge(WindowRecord *window, uint32_t message_class, Point mouse) {
+bool Merge(WindowRecord *window, uint32_t message_class, bool ways, Point mouse) {
   if (!(message_class & kMergeable)) return false;
   ShortLock lock(window->UserPort->guard);
   MessageRecord *message = FindMergeable(window, message_class);
-  if (!message) return false;
-  if (window->IDCMPFlags & IDCMP_DELTAMOVE) mouse.x += message->MouseX, mouse.y += message->MouseY;
+  if (!message || message->ways != ways) return false;
+  if (ways) mouse.x += message->MouseX, mouse.y += message->MouseY;
   if (mouse.x != int16_t(mouse.x) || mouse.y != int16_t(mouse.y)) return false;
   message->MouseX = int16_t(mouse.x), message->MouseY = int16_t(mouse.y);
   return true;
@@ -57,7 +58,7 @@ void Send(WindowRecord *window, uint32_t message_class, const MessageContent &co
   if (!window || !window->UserPort || !(window->IDCMPFlags & message_class)) return;
   bool ways = window->IDCMPFlags & IDCMP_DELTAMOVE;
   Point mouse = ways ? Point{content.way_x, content.way_y} : Point{window->MouseX, window->MouseY};
-  if (Merge(window, message_class, mouse)) return;
+  if (Merge(window, message_class, ways, mouse)) return;
   FreeReplied();
   timeval now;
   gettimeofday(&now, nullptr);
@@ -71,6 +72,7 @@ void Send(WindowRecord *window, uint32_t message_class, const MessageContent &co
   message->Seconds = uint32_t(now.tv_sec), message->Micros = uint32_t(now.tv_usec);
   message->IDCMPWindow = window;
   message->character = content.character;
+  message->ways = ways;
   sent.push_back(message);
   PutMsg(window->UserPort, message);
 }

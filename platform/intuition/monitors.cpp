@@ -1,11 +1,12 @@
 // Monitors, their modes, and the display database. Any thread.
 #include <algorithm>
+#include <cstdio>
+#include <cstdlib>
 
 #include "platform/intuition/intuition_p.h"
 
 inline namespace morphos {
 namespace {
-constexpr int kWidth = 1280, kHeight = 720;  // of the first monitor, until somebody shows it
 constexpr uint32_t kModesOfMonitor = 0x10000;
 
 struct Size {
@@ -17,6 +18,16 @@ constexpr Size kModes[] = {{640, 480, 32},  {800, 600, 32},   {1024, 768, 32}, {
 void AddMode(MonitorRecord *monitor, const Size &size) {
   uint32_t id = uint32_t(monitor->number + 1) * kModesOfMonitor + uint32_t(monitor->modes.size());
   monitor->modes.push_back(new ModeRecord{{Object::kMode}, monitor, id, size.width, size.height, size.depth});
+}
+
+// Of the first monitor, until the user resizes its window: MORPHOS_SCREEN=1024x768, or what fits most desktops.
+Size FirstSize() {
+  constexpr int kLeast = 160, kMost = 8192;
+  Size size = {1280, 720, 32}, wish = size;
+  const char *text = getenv("MORPHOS_SCREEN");
+  bool valid = text && sscanf(text, "%dx%d", &wish.width, &wish.height) == 2 &&
+               std::min(wish.width, wish.height) >= kLeast && std::max(wish.width, wish.height) <= kMost;
+  return valid ? wish : size;
 }
 
 template <class Record>
@@ -31,7 +42,8 @@ Desk &TheDesk() {
   static constinit Desk *desk = nullptr;  // never destroyed: programs may end late
   if (!desk) {
     desk = new Desk;
-    AddPublicScreen(AddMonitorRecord("Monitor", kWidth, kHeight), "Workbench");
+    Size size = FirstSize();
+    AddPublicScreen(AddMonitorRecord("Monitor", size.width, size.height), "Workbench");
   }
   return *desk;
 }

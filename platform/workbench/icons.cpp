@@ -15,7 +15,7 @@ namespace {
 constexpr int kWidth = 84, kHeight = 56, kGap = 6;
 constexpr uint64_t kDoubleClick = 500'000;  // microseconds
 
-std::mutex lock;                            // guards both
+// Both under Forbid.
 MsgPort *clicks;                            // of all icons; its task runs as long as the program
 auto &places = *new std::vector<Window *>;  // from the left; null: free
 
@@ -74,7 +74,7 @@ void Draw(Window *window, std::string_view text) {
 Window *ShowIcon(const char *text) {
   Screen *screen = LockPubScreen(nullptr);
   if (!screen) return nullptr;
-  std::lock_guard guard(lock);
+  Forbid();
   auto place = std::find(places.begin(), places.end(), nullptr);
   if (place == places.end()) place = places.insert(place, nullptr);
   auto column = int(place - places.begin());
@@ -89,16 +89,18 @@ Window *ShowIcon(const char *text) {
       {WA_IDCMP, IDCMP_MOUSEBUTTONS},
       {TAG_DONE, 0},
   };
-  *place = OpenWindowTagList(nullptr, tags);
+  Window *window = *place = OpenWindowTagList(nullptr, tags);
+  if (window) Draw(window, text);
+  Permit();
   UnlockPubScreen(nullptr, screen);
-  if (*place) Draw(*place, text);
-  return *place;
+  return window;
 }
 
 void HideIcon(Window *picture) {
   if (!picture) return;
-  std::lock_guard guard(lock);
+  Forbid();
   std::replace(places.begin(), places.end(), picture, static_cast<Window *>(nullptr));
   CloseWindow(picture);
+  Permit();
 }
 }  // namespace morphos

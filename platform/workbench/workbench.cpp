@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <deque>
+#include <memory>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -30,15 +31,12 @@ struct Letter : AppMessage {
   std::vector<WBArg> list;
   std::deque<std::string> names;
 
-  Letter(uint16_t what, uintptr_t receiver_data, uintptr_t receiver_id) {
-    kind = what;
-    user_data = receiver_data;
-    id = receiver_id;
-  }
   ~Letter() {
     for (const WBArg &argument : list) UnLock(argument.lock);
   }
   bool Add(const char *path);
+  template <class Receiver>
+  void SendTo(const Receiver *receiver, uint16_t what);
 };
 
 std::mutex lock;  // guards all
@@ -72,7 +70,28 @@ bool Forget(std::vector<Record *> &records, Record *record) {
   return std::erase(records, record);
 }
 
-void SendUse(const AppIcon *icon) { outbox.Send(icon->port, new Letter(AMTYPE_APPICON, icon->user_data, icon->id)); }
+// With the lock.
+template <class Receiver>
+void Letter::SendTo(const Receiver *receiver, uint16_t what) {
+  kind = what;
+  user_data = receiver->user_data;
+  id = receiver->id;
+  outbox.Send(receiver->port, this);
+}
+
+template <class Record, class Test>
+Record *Find(const std::vector<Record *> &records, Test test) {
+  auto found = std::find_if(records.begin(), records.end(), test);
+  return found == records.end() ? nullptr : *found;
+}
+
+template <class Test>
+bool Use(Test test) {
+  std::lock_guard guard(lock);
+  AppIcon *icon = Find(icons, test);
+  if (icon) (new Letter)->SendTo(icon, AMTYPE_APPICON);
+  return icon;
+}
 }  // namespace
 
 AppWindow *AddAppWindowA(uintptr_t id, uintptr_t user_data, Window *window, MsgPort *port, const TagItem *) {
@@ -103,34 +122,23 @@ bool RemoveAppIcon(AppIcon *icon) {
 }
 
 void UseIcon(const Window *picture) {
-  std::lock_guard guard(lock);
-  for (AppIcon *icon : icons)
-    if (icon->picture == picture) return SendUse(icon);
+  Use([&](AppIcon *icon) { return icon->picture == picture; });
+}
+bool OpenAppIcon(const char *text) {
+  return Use([&](AppIcon *icon) { return !text || icon->text == text; });
 }
 
 bool DropFiles(const Window *window, const char *const *paths, int count, int x, int y) {
-  std::lock_guard guard(lock);
-  auto found = std::find_if(windows.begin(), windows.end(), [&](auto *other) { return other->window == window; });
-  if (found == windows.end()) return false;
-  auto *letter = new Letter(AMTYPE_APPWINDOW, (*found)->user_data, (*found)->id);
-  if (!std::all_of(paths, paths + count, [&](const char *path) { return letter->Add(path); })) {
-    delete letter;
-    return false;
-  }
+  auto letter = std::make_unique<Letter>();
+  if (!std::all_of(paths, paths + count, [&](const char *path) { return letter->Add(path); })) return false;
   letter->argument_count = count;
   letter->arguments = letter->list.data();
   letter->mouse_x = int16_t(x);
   letter->mouse_y = int16_t(y);
-  outbox.Send((*found)->port, letter);
-  return true;
-}
-
-bool OpenAppIcon(const char *text) {
   std::lock_guard guard(lock);
-  auto found = std::find_if(icons.begin(), icons.end(), [&](auto *icon) { return !text || icon->text == text; });
-  if (found == icons.end()) return false;
-  SendUse(*found);
-  return true;
+  AppWindow *receiver = Find(windows, [&](AppWindow *other) { return other->window == window; });
+  if (receiver) letter.release()->SendTo(receiver, AMTYPE_APPWINDOW);
+  return receiver;
 }
 
 int CountAppIcons() {

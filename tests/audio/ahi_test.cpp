@@ -133,7 +133,8 @@ TEST_F(Ahi, PlaysEverySampleAcrossChangedPreferences) {
 }
 
 TEST_F(Ahi, HearsWhatTheExamplePlays) {
-  const std::string program = VYR_GetBasePath() + std::string("../examples/play"), input = folder + "/input.wav";
+  const std::string program = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "../examples/play";
+  const std::string input = folder + "/input.wav";
   if (access(program.c_str(), X_OK)) GTEST_SKIP() << "not built";
   WriteWav(input, 20000);
   const int result = system(("MORPHOS_SOUND=" + file + " '" + program + "' " + input).c_str());

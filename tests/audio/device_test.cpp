@@ -130,6 +130,7 @@ TEST_F(AudioDevice, OpensAsTheNearestFormat) {
       {{}, kStereo, "S8", "none", "-5", "256", 256},
       {{}, kStereo, nullptr, nullptr, nullptr, "2000000000", 1 << 20},
   };
+  SetHint("VYR_AUDIO_DUMMY_TIMESCALE", "0.001");
   for (auto &c : kCases) {
     SetHint("VYR_AUDIO_FORMAT", c.format);
     SetHint("VYR_AUDIO_CHANNELS", c.channels);

@@ -35,16 +35,11 @@ TEST_F(Video, DriversAreChosenByName) {
   const struct {
     const char *drivers, *driver;  // none: the start fails
   } cases[] = {
-      {"dummy", "dummy"},
-      {"nothing,dummy", "dummy"},
-      {",dummy,", "dummy"},
-      {"dummy,MorphOS", "dummy"},
-      {"morphos", "MorphOS"},
-      {"nothing,MorphOS,", "MorphOS"},
-      {nullptr, "MorphOS"},
-      {"", "MorphOS"},
-      {"dumm", nullptr},
-      {"dummy2", nullptr},
+      {"dummy", "dummy"},     {"nothing,dummy", "dummy"},
+      {",dummy,", "dummy"},   {"dummy,MorphOS", "dummy"},
+      {"morphos", "MorphOS"}, {"nothing,MorphOS,", "MorphOS"},
+      {nullptr, "MorphOS"},   {"", "MorphOS"},
+      {"dumm", nullptr},      {"dummy2", nullptr},
       {"Morph", nullptr},
   };
   for (auto [drivers, driver] : cases) {
@@ -158,7 +153,8 @@ TEST_F(Video, DummyDriverSavesFrames) {
   for (int frame = 1; frame <= 2; ++frame) {
     VYR_FillSurfaceRect(surface, nullptr, VYR_MapSurfaceRGB(surface, uint8_t(frame), 2, 3));
     EXPECT_TRUE(VYR_UpdateWindowSurface(window)) << VYR_GetError();
-    std::string file = "VYR_window" + std::to_string(VYR_GetWindowID(window)) + "-0000000" + std::to_string(frame) + ".bmp";
+    std::string file =
+        "VYR_window" + std::to_string(VYR_GetWindowID(window)) + "-0000000" + std::to_string(frame) + ".bmp";
     VYR_Surface *saved = VYR_LoadBMP(file.c_str());
     ASSERT_TRUE(saved) << file << ": " << VYR_GetError();
     uint8_t r = 0, g, b, a;

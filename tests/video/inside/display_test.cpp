@@ -39,8 +39,8 @@ class DriverDisplays : public testing::Test {
 };
 
 TEST_F(DriverDisplays, SortTheirModes) {
-  for (const VYR_DisplayMode &mode : {Mode(640, 480), Mode(1024, 768, 60, 2), Mode(1024, 768, 75), Mode(800, 600),
-                                      Mode(1024, 768), Mode(800, 500)})
+  for (const VYR_DisplayMode &mode :
+       {Mode(640, 480), Mode(1024, 768, 60, 2), Mode(1024, 768, 75), Mode(800, 600), Mode(1024, 768), Mode(800, 500)})
     EXPECT_TRUE(Add(mode));
   VYR_DisplayMode again = Mode(800, 600);
   again.internal = &again;

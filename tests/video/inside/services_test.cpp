@@ -145,8 +145,8 @@ TEST_F(Services, FullscreenWindowsGoAwayWithTheFocus) {
   const struct {
     const char *hint;
     bool exclusive, minimizes;
-  } cases[] = {{nullptr, true, true}, {nullptr, false, false}, {"auto", true, true}, {"0", true, false},
-               {"1", false, true},    {"", true, true}};
+  } cases[] = {{nullptr, true, true}, {nullptr, false, false}, {"auto", true, true},
+               {"0", true, false},    {"1", false, true},      {"", true, true}};
   for (auto [hint, exclusive, minimizes] : cases) {
     SCOPED_TRACE(testing::Message() << (hint ? hint : "unset") << exclusive);
     VYR_SetHint("VYR_VIDEO_MINIMIZE_ON_FOCUS_LOSS", hint);
