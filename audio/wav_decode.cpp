@@ -197,7 +197,7 @@ struct MSChannel {
 bool DecodeMS(WaveFile *file) {
   const int channels = file->channels;
   return DecodeBlocks(file, [&](int16_t *out, const uint8_t *block, int count) {
-    MSChannel states[2];
+    MSChannel states[2] = {};
     for (int i = 0; i < channels; ++i) {
       const int set = block[i];
       if (uint32_t(set) >= MSCoefficientSets(*file))
@@ -208,12 +208,13 @@ bool DecodeMS(WaveFile *file) {
       out[i] = states[i].older;
       if (count > 1) out[channels + i] = states[i].newer;
     }
+    // The high half of each byte first; in stereo it is the left channel's.
     const uint8_t *data = block + 7 * channels;
-    const int samples = (count - 2) * channels;
+    MSChannel first = states[0], second = states[1];
     out += 2 * channels;
-    for (int i = 0; i < samples; ++i) {
-      const int nibble = i % 2 ? data[i / 2] & 15 : data[i / 2] >> 4;
-      out[i] = states[i % channels].Next(nibble);
+    for (int samples = (count - 2) * channels; samples > 0; samples -= 2, ++data) {
+      *out++ = first.Next(*data >> 4);
+      if (samples > 1) *out++ = (channels == 2 ? second : first).Next(*data & 15);
     }
     return true;
   });

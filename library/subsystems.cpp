@@ -4,6 +4,7 @@
 #include "events/event_sources_p.h"
 #include "events/events_p.h"
 #include "pixels/format_p.h"
+#include "render/render_p.h"
 #include "system/asyncio_p.h"
 #include "system/filesystem_p.h"
 #include "system/loadso_p.h"
@@ -26,6 +27,7 @@ const SubsystemTable kSubsystems = {
     .video = {StartVideo, VYR_VideoQuit},
     .audio = {StartAudio, VYR_QuitAudio},
     .clean_up_trays = VYR_CleanupTrays,
+    .destroy_all_renderers = VYR_DestroyAllRenderers,
     .quit_async_io = VYR_QuitAsyncIO,
     .quit_pixel_formats = VYR_QuitPixelFormatDetails,
     .quit_filesystem = VYR_QuitFilesystem,

@@ -239,7 +239,7 @@ struct RenderDrivers {
   const VYR_RenderDriver *const *drivers;
   int count;
 };
-extern const RenderDrivers kRenderDrivers __attribute__((weak));
+extern const RenderDrivers kRenderDrivers;
 
 bool SW_CreateRendererForSurface(VYR_Renderer *renderer, VYR_Surface *surface, VYR_PropertiesID properties);
 

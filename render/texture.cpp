@@ -26,6 +26,11 @@ bool HasTextureFormat(const VYR_Renderer *renderer, VYR_PixelFormat format) {
   return FindFormat(renderer, [=](VYR_PixelFormat listed) { return listed == format; });
 }
 
+// The driver's favourite for pictures of any colours.
+static VYR_PixelFormat FavouriteFormat(const VYR_Renderer *renderer) {
+  return FindFormat(renderer, [](VYR_PixelFormat listed) { return !IsIndexed(listed); });
+}
+
 VYR_PixelFormat ClosestTextureFormat(const VYR_Renderer *renderer, VYR_PixelFormat format, int bytes, bool alpha,
                                      bool indexed) {
   VYR_PixelFormat found = VYR_PIXELFORMAT_UNKNOWN;
@@ -37,20 +42,20 @@ VYR_PixelFormat ClosestTextureFormat(const VYR_Renderer *renderer, VYR_PixelForm
     });
   }
   if (!found && alpha) found = FindFormat(renderer, HasAlpha);
-  return found ? found : renderer->texture_formats[0];
+  return found ? found : FavouriteFormat(renderer);
 }
 
 static VYR_PixelFormat FormatOfCompanion(const RenderTexture *texture) {
   const VYR_Renderer *renderer = texture->renderer;
-  VYR_PixelFormat format = texture->format, first = renderer->texture_formats[0];
+  VYR_PixelFormat format = texture->format, favourite = FavouriteFormat(renderer);
   if (format == VYR_PIXELFORMAT_MJPG && texture->access != VYR_TEXTUREACCESS_TARGET) {
     for (VYR_PixelFormat wanted : {VYR_PIXELFORMAT_NV12, VYR_PIXELFORMAT_RGBA8888}) {
       if (HasTextureFormat(renderer, wanted)) return wanted;
     }
   }
-  if (IsFourCC(format)) return first;
+  if (IsFourCC(format)) return favourite;
   bool deep = IsTenBit(format) || IsFloat(format);
-  return ClosestTextureFormat(renderer, format, BytesOf(deep ? first : format), HasAlpha(format), IsIndexed(format));
+  return ClosestTextureFormat(renderer, format, BytesOf(deep ? favourite : format), HasAlpha(format), IsIndexed(format));
 }
 
 // ---- Creation

@@ -112,9 +112,9 @@ void VYR_SetWindowHDRProperties(VYR_Window *window, const float values[2], bool 
   float white = AtLeastOne(values[0]), headroom = AtLeastOne(values[1]);
   if (headroom == window->hdr_headroom && white == window->sdr_white_level) return;
   VYR_PropertiesID properties = VYR_GetWindowProperties(window);
-  VYR_SetFloatProperty(properties, "VYR.window.HDR_headroom", headroom);
-  VYR_SetFloatProperty(properties, "VYR.window.SDR_white_level", white);
-  VYR_SetBooleanProperty(properties, "VYR.window.HDR_enabled", headroom > 1);
+  VYR_SetFloatProperty(properties, VYR_PROP_WINDOW_HDR_HEADROOM, headroom);
+  VYR_SetFloatProperty(properties, VYR_PROP_WINDOW_SDR_WHITE_LEVEL, white);
+  VYR_SetBooleanProperty(properties, VYR_PROP_WINDOW_HDR_ENABLED, headroom > 1);
   window->sdr_white_level = white;
   window->hdr_headroom = headroom;
   if (post_event) VYR_SendWindowEvent(window, VYR_EVENT_WINDOW_HDR_STATE_CHANGED, headroom > 1, 0);

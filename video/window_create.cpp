@@ -21,24 +21,24 @@ struct FlagProperty {
   bool inverted;  // the flag stands for the property's absence of truth
 };
 constexpr FlagProperty kFlagProperties[] = {
-    {"VYR.window.create.always_on_top", VYR_WINDOW_ALWAYS_ON_TOP},
-    {"VYR.window.create.borderless", VYR_WINDOW_BORDERLESS},
-    {"VYR.window.create.focusable", VYR_WINDOW_NOT_FOCUSABLE, true},
-    {"VYR.window.create.fullscreen", VYR_WINDOW_FULLSCREEN},
-    {"VYR.window.create.hidden", VYR_WINDOW_HIDDEN},
-    {"VYR.window.create.high_pixel_density", VYR_WINDOW_HIGH_PIXEL_DENSITY},
-    {"VYR.window.create.maximized", VYR_WINDOW_MAXIMIZED},
-    {"VYR.window.create.menu", VYR_WINDOW_POPUP_MENU},
-    {"VYR.window.create.metal", VYR_WINDOW_METAL},
-    {"VYR.window.create.minimized", VYR_WINDOW_MINIMIZED},
-    {"VYR.window.create.modal", VYR_WINDOW_MODAL},
-    {"VYR.window.create.mouse_grabbed", VYR_WINDOW_MOUSE_GRABBED},
-    {"VYR.window.create.opengl", VYR_WINDOW_OPENGL},
-    {"VYR.window.create.resizable", VYR_WINDOW_RESIZABLE},
-    {"VYR.window.create.transparent", VYR_WINDOW_TRANSPARENT},
-    {"VYR.window.create.tooltip", VYR_WINDOW_TOOLTIP},
-    {"VYR.window.create.utility", VYR_WINDOW_UTILITY},
-    {"VYR.window.create.vulkan", VYR_WINDOW_VULKAN},
+    {VYR_PROP_WINDOW_CREATE_ALWAYS_ON_TOP, VYR_WINDOW_ALWAYS_ON_TOP},
+    {VYR_PROP_WINDOW_CREATE_BORDERLESS, VYR_WINDOW_BORDERLESS},
+    {VYR_PROP_WINDOW_CREATE_FOCUSABLE, VYR_WINDOW_NOT_FOCUSABLE, true},
+    {VYR_PROP_WINDOW_CREATE_FULLSCREEN, VYR_WINDOW_FULLSCREEN},
+    {VYR_PROP_WINDOW_CREATE_HIDDEN, VYR_WINDOW_HIDDEN},
+    {VYR_PROP_WINDOW_CREATE_HIGH_PIXEL_DENSITY, VYR_WINDOW_HIGH_PIXEL_DENSITY},
+    {VYR_PROP_WINDOW_CREATE_MAXIMIZED, VYR_WINDOW_MAXIMIZED},
+    {VYR_PROP_WINDOW_CREATE_MENU, VYR_WINDOW_POPUP_MENU},
+    {VYR_PROP_WINDOW_CREATE_METAL, VYR_WINDOW_METAL},
+    {VYR_PROP_WINDOW_CREATE_MINIMIZED, VYR_WINDOW_MINIMIZED},
+    {VYR_PROP_WINDOW_CREATE_MODAL, VYR_WINDOW_MODAL},
+    {VYR_PROP_WINDOW_CREATE_MOUSE_GRABBED, VYR_WINDOW_MOUSE_GRABBED},
+    {VYR_PROP_WINDOW_CREATE_OPENGL, VYR_WINDOW_OPENGL},
+    {VYR_PROP_WINDOW_CREATE_RESIZABLE, VYR_WINDOW_RESIZABLE},
+    {VYR_PROP_WINDOW_CREATE_TRANSPARENT, VYR_WINDOW_TRANSPARENT},
+    {VYR_PROP_WINDOW_CREATE_TOOLTIP, VYR_WINDOW_TOOLTIP},
+    {VYR_PROP_WINDOW_CREATE_UTILITY, VYR_WINDOW_UTILITY},
+    {VYR_PROP_WINDOW_CREATE_VULKAN, VYR_WINDOW_VULKAN},
 };
 
 // What is asked for, step by step made fit for the driver.
@@ -57,18 +57,19 @@ static int GetInt(VYR_PropertiesID properties, const char *name, int fallback) {
 
 static WindowRequest ReadRequest(VYR_PropertiesID properties) {
   WindowRequest request = {};
-  request.flags = VYR_WindowFlags(VYR_GetNumberProperty(properties, "VYR.window.create.flags", 0));
+  request.flags = VYR_WindowFlags(VYR_GetNumberProperty(properties, VYR_PROP_WINDOW_CREATE_FLAGS, 0));
   for (const FlagProperty &property : kFlagProperties) {
     if (VYR_GetBooleanProperty(properties, property.name, property.inverted) != property.inverted)
       request.flags |= property.flag;
   }
-  request.parent = static_cast<VYR_Window *>(VYR_GetPointerProperty(properties, "VYR.window.create.parent", nullptr));
-  request.place = {GetInt(properties, "VYR.window.create.x", VYR_WINDOWPOS_UNDEFINED),
-                   GetInt(properties, "VYR.window.create.y", VYR_WINDOWPOS_UNDEFINED),
-                   std::max(GetInt(properties, "VYR.window.create.width", 0), 1),
-                   std::max(GetInt(properties, "VYR.window.create.height", 0), 1)};
+  request.parent =
+      static_cast<VYR_Window *>(VYR_GetPointerProperty(properties, VYR_PROP_WINDOW_CREATE_PARENT, nullptr));
+  request.place = {GetInt(properties, VYR_PROP_WINDOW_CREATE_X, VYR_WINDOWPOS_UNDEFINED),
+                   GetInt(properties, VYR_PROP_WINDOW_CREATE_Y, VYR_WINDOWPOS_UNDEFINED),
+                   std::max(GetInt(properties, VYR_PROP_WINDOW_CREATE_WIDTH, 0), 1),
+                   std::max(GetInt(properties, VYR_PROP_WINDOW_CREATE_HEIGHT, 0), 1)};
   request.external_context =
-      VYR_GetBooleanProperty(properties, "VYR.window.create.external_graphics_context", false);
+      VYR_GetBooleanProperty(properties, VYR_PROP_WINDOW_CREATE_EXTERNAL_GRAPHICS_CONTEXT, false);
   return request;
 }
 
@@ -79,8 +80,7 @@ static bool CheckType(const VYR_VideoDevice *device, WindowRequest *request) {
   if (request->flags & kPopupFlags) {
     if (!(device->quirks & kQuirkPopupWindows)) return NotSupported();
     if (!has_parent) return VYR_SetError("Tooltip and popup menu windows must specify a parent window");
-    request->flags &=
-        ~(VYR_WINDOW_FULLSCREEN | VYR_WINDOW_BORDERLESS | VYR_WINDOW_MINIMIZED | VYR_WINDOW_MAXIMIZED);
+    request->flags &= ~(VYR_WINDOW_FULLSCREEN | VYR_WINDOW_BORDERLESS | VYR_WINDOW_MINIMIZED | VYR_WINDOW_MAXIMIZED);
   }
   if (request->parent && !has_parent) return VYR_SetError("Invalid window");
   VYR_WindowFlags type = request->flags & kTypeFlags;
@@ -180,7 +180,7 @@ VYR_Window *VYR_CreateWindowWithProperties(VYR_PropertiesID properties) {
   VYR_Window *window = AllocateWindow(request);
   if (!window) return nullptr;
   FillWindow(device, window, &request);
-  window->constrain_popup = VYR_GetBooleanProperty(properties, "VYR.window.create.constrain_popup", true);
+  window->constrain_popup = VYR_GetBooleanProperty(properties, VYR_PROP_WINDOW_CREATE_CONSTRAIN_POPUP, true);
   LinkWindow(device, window, request.parent);
   const WindowRef ref(window);
   if (device->create_window && !device->create_window(device, window, properties)) {
@@ -190,7 +190,7 @@ VYR_Window *VYR_CreateWindowWithProperties(VYR_PropertiesID properties) {
   }
   window->flags &= ~VYR_WINDOW_MINIMIZED;  // asked for below
 
-  const char *title = VYR_GetStringProperty(properties, "VYR.window.create.title", nullptr);
+  const char *title = VYR_GetStringProperty(properties, VYR_PROP_WINDOW_CREATE_TITLE, nullptr);
   if (title) VYR_SetWindowTitle(window, title);
   VYR_FinishWindowCreation(window, request.flags);
   if (!ref.Gone()) VYR_CheckWindowPixelSizeChanged(window);
@@ -202,15 +202,15 @@ VYR_Window *VYR_CreateWindowWithProperties(VYR_PropertiesID properties) {
 // Sets of properties for the simple forms.
 
 static bool SetCommon(VYR_PropertiesID properties, int w, int h, VYR_WindowFlags flags) {
-  return VYR_SetNumberProperty(properties, "VYR.window.create.width", w) &&
-         VYR_SetNumberProperty(properties, "VYR.window.create.height", h) &&
-         VYR_SetNumberProperty(properties, "VYR.window.create.flags", int64_t(flags));
+  return VYR_SetNumberProperty(properties, VYR_PROP_WINDOW_CREATE_WIDTH, w) &&
+         VYR_SetNumberProperty(properties, VYR_PROP_WINDOW_CREATE_HEIGHT, h) &&
+         VYR_SetNumberProperty(properties, VYR_PROP_WINDOW_CREATE_FLAGS, int64_t(flags));
 }
 
 VYR_Window *VYR_CreateWindow(const char *title, int w, int h, VYR_WindowFlags flags) {
   VYR_PropertiesID properties = VYR_CreateProperties();
   bool set = properties && SetCommon(properties, w, h, flags) &&
-             (!title || !*title || VYR_SetStringProperty(properties, "VYR.window.create.title", title));
+             (!title || !*title || VYR_SetStringProperty(properties, VYR_PROP_WINDOW_CREATE_TITLE, title));
   VYR_Window *window = set ? VYR_CreateWindowWithProperties(properties) : nullptr;
   VYR_DestroyProperties(properties);
   return window;
@@ -218,15 +218,14 @@ VYR_Window *VYR_CreateWindow(const char *title, int w, int h, VYR_WindowFlags fl
 
 VYR_Window *VYR_CreatePopupWindow(VYR_Window *parent, int offset_x, int offset_y, int w, int h, VYR_WindowFlags flags) {
   if (!(flags & kPopupFlags)) {
-    VYR_SetError(
-        "Popup windows must specify either the 'VYR_WINDOW_TOOLTIP' or the 'VYR_WINDOW_POPUP_MENU' flag");
+    VYR_SetError("Popup windows must specify either the 'VYR_WINDOW_TOOLTIP' or the 'VYR_WINDOW_POPUP_MENU' flag");
     return nullptr;
   }
   VYR_PropertiesID properties = VYR_CreateProperties();
   bool set = properties && SetCommon(properties, w, h, flags) &&
-             VYR_SetPointerProperty(properties, "VYR.window.create.parent", parent) &&
-             VYR_SetNumberProperty(properties, "VYR.window.create.x", offset_x) &&
-             VYR_SetNumberProperty(properties, "VYR.window.create.y", offset_y);
+             VYR_SetPointerProperty(properties, VYR_PROP_WINDOW_CREATE_PARENT, parent) &&
+             VYR_SetNumberProperty(properties, VYR_PROP_WINDOW_CREATE_X, offset_x) &&
+             VYR_SetNumberProperty(properties, VYR_PROP_WINDOW_CREATE_Y, offset_y);
   VYR_Window *window = set ? VYR_CreateWindowWithProperties(properties) : nullptr;
   VYR_DestroyProperties(properties);
   return window;

@@ -20,10 +20,11 @@ static bool Settle(const WindowRef &window) {
 bool VYR_SetWindowFullscreenMode(VYR_Window *window, const VYR_DisplayMode *mode) {
   if (!CheckTopLevelWindow(window)) return false;
   if (!mode) return true;
-  if (mode->w < 1 || mode->h < 1 || !VYR_GetFullscreenModeMatch(mode))
-    return VYR_SetError("Invalid fullscreen display mode");
+  const VYR_DisplayMode *match = mode->w > 0 && mode->h > 0 ? VYR_GetFullscreenModeMatch(mode) : nullptr;
+  if (!match) return VYR_SetError("Invalid fullscreen display mode");
   window->requested_fullscreen_mode = *mode;
-  window->current_fullscreen_mode = *mode;
+  window->requested_fullscreen_mode.displayID = match->displayID;  // the request may have left it open
+  window->current_fullscreen_mode = window->requested_fullscreen_mode;
   bool visible = !(window->flags & (VYR_WINDOW_HIDDEN | VYR_WINDOW_MINIMIZED));
   const WindowRef ref(window);
   if (window->flags & VYR_WINDOW_FULLSCREEN && visible && VYR_UpdateFullscreenMode(window, kUpdateFullscreen, true))
@@ -46,9 +47,8 @@ bool VYR_SetWindowFullscreen(VYR_Window *window, bool fullscreen) {
 }
 
 void ReleaseDisplays(VYR_Window *window, VYR_DisplayID kept) {
-  VYR_VideoDevice *device = VYR_GetVideoDevice();
-  for (int i = device->num_displays - 1; i >= 0; i--) {
-    if (i >= device->num_displays) continue;  // some went meanwhile
+  VYR_VideoDevice *device;
+  for (int i = 0; (device = VYR_GetVideoDevice()) && i < device->num_displays; i++) {
     VYR_VideoDisplay *display = device->displays[i];
     if (display->fullscreen_window == window && display->id != kept) ReleaseDisplay(display);
   }

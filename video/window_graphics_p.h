@@ -10,7 +10,7 @@ constexpr VYR_WindowFlags kCreationFlags =
     VYR_WINDOW_HIGH_PIXEL_DENSITY | VYR_WINDOW_ALWAYS_ON_TOP | VYR_WINDOW_UTILITY | VYR_WINDOW_TOOLTIP |
     VYR_WINDOW_POPUP_MENU | VYR_WINDOW_DRIVER_OPTION | VYR_WINDOW_TRANSPARENT | VYR_WINDOW_NOT_FOCUSABLE;
 
-inline bool IsConflict(VYR_WindowFlags bits) { return bits & (bits - 1); }  // more than one bit
+inline bool IsConflict(VYR_WindowFlags bits) { return bits & (bits - 1); }        // more than one bit
 bool CheckGraphicsSupport(const VYR_VideoDevice *device, VYR_WindowFlags flags);  // by the driver; false with an error
 
 // The libraries behind the flags.

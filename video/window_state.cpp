@@ -142,18 +142,18 @@ static bool SwitchStyle(VYR_Window *window, VYR_WindowFlags flag, bool flag_on,
 }
 
 bool VYR_SetWindowBordered(VYR_Window *window, bool bordered) {
-  return CheckTopLevelWindow(window) && SwitchStyle(window, VYR_WINDOW_BORDERLESS, !bordered,
-                                                    VYR_GetVideoDevice()->set_window_bordered, bordered);
+  return CheckTopLevelWindow(window) &&
+         SwitchStyle(window, VYR_WINDOW_BORDERLESS, !bordered, VYR_GetVideoDevice()->set_window_bordered, bordered);
 }
 
 bool VYR_SetWindowResizable(VYR_Window *window, bool resizable) {
-  return CheckTopLevelWindow(window) && SwitchStyle(window, VYR_WINDOW_RESIZABLE, resizable,
-                                                    VYR_GetVideoDevice()->set_window_resizable, resizable);
+  return CheckTopLevelWindow(window) &&
+         SwitchStyle(window, VYR_WINDOW_RESIZABLE, resizable, VYR_GetVideoDevice()->set_window_resizable, resizable);
 }
 
 bool VYR_SetWindowAlwaysOnTop(VYR_Window *window, bool on_top) {
-  return CheckTopLevelWindow(window) && SwitchStyle(window, VYR_WINDOW_ALWAYS_ON_TOP, on_top,
-                                                    VYR_GetVideoDevice()->set_window_always_on_top, on_top);
+  return CheckTopLevelWindow(window) &&
+         SwitchStyle(window, VYR_WINDOW_ALWAYS_ON_TOP, on_top, VYR_GetVideoDevice()->set_window_always_on_top, on_top);
 }
 
 // Event watchers run in the middle of each step, and may destroy the window.

@@ -24,8 +24,8 @@ struct Framebuffer {
 static bool AcceleratedFramebufferWanted(const VYR_VideoDevice *device) {
   if (device->is_dummy) return false;
   const char *hint = VYR_GetHint("VYR_FRAMEBUFFER_ACCELERATION");
-  return !hint || (*hint != '0' && VYR_CompareStringsCaseless(hint, "false") &&
-                   VYR_CompareStringsCaseless(hint, "software"));
+  return !hint ||
+         (*hint != '0' && VYR_CompareStringsCaseless(hint, "false") && VYR_CompareStringsCaseless(hint, "software"));
 }
 
 // The first window decides for the whole device: a renderer with a texture, or the driver's own framebuffer.

@@ -1,5 +1,5 @@
-// A window framebuffer made of a renderer with one texture: what is drawn in memory goes to the graphics hardware in one
-// copy. Never over the software renderer, which draws into window surfaces itself. The video thread.
+// A window framebuffer made of a renderer with one texture: what is drawn in memory goes to the graphics hardware in
+// one copy. Never over the software renderer, which draws into window surfaces itself. The video thread.
 #include <vyr3/hints.h>
 #include <vyr3/memory.h>
 #include <vyr3/render.h>

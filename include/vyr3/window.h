@@ -65,16 +65,59 @@ typedef enum VYR_ProgressState {
   VYR_PROGRESS_STATE_ERROR
 } VYR_ProgressState;
 
+/* Keys for VYR_CreateWindowWithProperties. Without x and y the window opens in the middle. */
+#define VYR_PROP_WINDOW_CREATE_TITLE "VYR.window.create.title"
+#define VYR_PROP_WINDOW_CREATE_X "VYR.window.create.x"
+#define VYR_PROP_WINDOW_CREATE_Y "VYR.window.create.y"
+#define VYR_PROP_WINDOW_CREATE_WIDTH "VYR.window.create.width"
+#define VYR_PROP_WINDOW_CREATE_HEIGHT "VYR.window.create.height"
+#define VYR_PROP_WINDOW_CREATE_PARENT "VYR.window.create.parent" /* goes, hides and comes back with it */
+#define VYR_PROP_WINDOW_CREATE_FLAGS "VYR.window.create.flags" /* VYR_WINDOW_...; or one by one, as booleans: */
+#define VYR_PROP_WINDOW_CREATE_ALWAYS_ON_TOP "VYR.window.create.always_on_top"
+#define VYR_PROP_WINDOW_CREATE_BORDERLESS "VYR.window.create.borderless"
+#define VYR_PROP_WINDOW_CREATE_FOCUSABLE "VYR.window.create.focusable" /* true unless set */
+#define VYR_PROP_WINDOW_CREATE_FULLSCREEN "VYR.window.create.fullscreen"
+#define VYR_PROP_WINDOW_CREATE_HIDDEN "VYR.window.create.hidden"
+#define VYR_PROP_WINDOW_CREATE_HIGH_PIXEL_DENSITY "VYR.window.create.high_pixel_density"
+#define VYR_PROP_WINDOW_CREATE_MAXIMIZED "VYR.window.create.maximized"
+#define VYR_PROP_WINDOW_CREATE_MENU "VYR.window.create.menu"
+#define VYR_PROP_WINDOW_CREATE_METAL "VYR.window.create.metal"
+#define VYR_PROP_WINDOW_CREATE_MINIMIZED "VYR.window.create.minimized"
+#define VYR_PROP_WINDOW_CREATE_MODAL "VYR.window.create.modal"
+#define VYR_PROP_WINDOW_CREATE_MOUSE_GRABBED "VYR.window.create.mouse_grabbed"
+#define VYR_PROP_WINDOW_CREATE_OPENGL "VYR.window.create.opengl"
+#define VYR_PROP_WINDOW_CREATE_RESIZABLE "VYR.window.create.resizable"
+#define VYR_PROP_WINDOW_CREATE_TRANSPARENT "VYR.window.create.transparent"
+#define VYR_PROP_WINDOW_CREATE_TOOLTIP "VYR.window.create.tooltip"
+#define VYR_PROP_WINDOW_CREATE_UTILITY "VYR.window.create.utility"
+#define VYR_PROP_WINDOW_CREATE_VULKAN "VYR.window.create.vulkan"
+#define VYR_PROP_WINDOW_CREATE_EXTERNAL_GRAPHICS_CONTEXT "VYR.window.create.external_graphics_context"
+#define VYR_PROP_WINDOW_CREATE_CONSTRAIN_POPUP "VYR.window.create.constrain_popup"
+#define VYR_PROP_WINDOW_CREATE_MORPHOS_MENU "VYR.window.create.morphos.menu" /* true unless set: a menu strip */
+#define VYR_PROP_WINDOW_CREATE_MORPHOS_WINDOW "morphos.window" /* an open Intuition window to use */
+
+/* Found in VYR_GetWindowProperties. */
+#define VYR_PROP_WINDOW_HDR_ENABLED "VYR.window.HDR_enabled"
+#define VYR_PROP_WINDOW_SDR_WHITE_LEVEL "VYR.window.SDR_white_level"
+#define VYR_PROP_WINDOW_HDR_HEADROOM "VYR.window.HDR_headroom"
+#define VYR_PROP_WINDOW_MORPHOS_WINDOW "VYR.window.morphos.window"
+#define VYR_PROP_WINDOW_SHAPE "VYR.window.shape"
+
 /* A new window, or NULL with an error. Destroy it with VYR_DestroyWindow. */
 VYR_Window *VYR_CreateWindow(const char *title, int w, int h, VYR_WindowFlags flags);
+VYR_Window *VYR_CreateWindowWithProperties(VYR_PropertiesID properties);
 
 /* A tooltip or a menu, placed relative to its parent. */
 VYR_Window *VYR_CreatePopupWindow(VYR_Window *parent, int offset_x, int offset_y, int w, int h, VYR_WindowFlags flags);
-VYR_Window *VYR_CreateWindowWithProperties(VYR_PropertiesID properties);
+
+/* Destroys a window with its children and its surface. Its renderer still needs VYR_DestroyRenderer. */
 void VYR_DestroyWindow(VYR_Window *window);
 
-/* All windows, then NULL, in an array that the caller frees. */
+/* All windows, then NULL, in an array that the caller frees; count may be NULL. NULL with an error. */
 VYR_Window **VYR_GetWindows(int *count);
+
+/* These give 0 or NULL with an error for what is no window. A hidden window has the flags that it will be shown
+   with. */
 VYR_WindowID VYR_GetWindowID(VYR_Window *window);
 VYR_Window *VYR_GetWindowFromID(VYR_WindowID id);
 VYR_Window *VYR_GetWindowParent(VYR_Window *window);
@@ -82,12 +125,14 @@ VYR_PropertiesID VYR_GetWindowProperties(VYR_Window *window);
 VYR_WindowFlags VYR_GetWindowFlags(VYR_Window *window);
 VYR_DisplayID VYR_GetDisplayForWindow(VYR_Window *window);
 
+/* Title and icon are copied. The title is UTF-8 and belongs to the window; it is never NULL. */
 bool VYR_SetWindowTitle(VYR_Window *window, const char *title);
 const char *VYR_GetWindowTitle(VYR_Window *window);
 bool VYR_SetWindowIcon(VYR_Window *window, VYR_Surface *icon);
 void *VYR_GetWindowICCProfile(VYR_Window *window, size_t *size);
 
-/* Requests: the window system grants them as it can, and an event tells what came of it. */
+/* Requests: the window system grants them as it can, and an event tells what came of it. All return false with an
+   error. Limits of 0 are none. Getters write to outputs that are not NULL. */
 bool VYR_SetWindowPosition(VYR_Window *window, int x, int y);
 bool VYR_GetWindowPosition(VYR_Window *window, int *x, int *y);
 bool VYR_SetWindowSize(VYR_Window *window, int w, int h);
@@ -99,12 +144,15 @@ bool VYR_GetWindowMaximumSize(VYR_Window *window, int *w, int *h);
 bool VYR_SetWindowAspectRatio(VYR_Window *window, float min_aspect, float max_aspect);
 bool VYR_GetWindowAspectRatio(VYR_Window *window, float *min_aspect, float *max_aspect);
 bool VYR_GetWindowBordersSize(VYR_Window *window, int *top, int *left, int *bottom, int *right);
+
+/* The part that nothing covers; the size in pixels, where a display has more of them than points. */
 bool VYR_GetWindowSafeArea(VYR_Window *window, VYR_Rect *rect);
 bool VYR_GetWindowSizeInPixels(VYR_Window *window, int *w, int *h);
 float VYR_GetWindowPixelDensity(VYR_Window *window);
 float VYR_GetWindowDisplayScale(VYR_Window *window);
 VYR_PixelFormat VYR_GetWindowPixelFormat(VYR_Window *window);
 
+/* False with an error. What is asked of a hidden window happens when it is shown. */
 bool VYR_ShowWindow(VYR_Window *window);
 bool VYR_HideWindow(VYR_Window *window);
 bool VYR_RaiseWindow(VYR_Window *window);
@@ -112,12 +160,16 @@ bool VYR_MaximizeWindow(VYR_Window *window);
 bool VYR_MinimizeWindow(VYR_Window *window);
 bool VYR_RestoreWindow(VYR_Window *window);
 bool VYR_SetWindowFullscreen(VYR_Window *window, bool fullscreen);
+
+/* The display's mode for full screen, one of VYR_GetFullscreenDisplayModes; NULL changes nothing. Without one, or when
+   the getter says NULL, the window fills the desktop. */
 bool VYR_SetWindowFullscreenMode(VYR_Window *window, const VYR_DisplayMode *mode);
 const VYR_DisplayMode *VYR_GetWindowFullscreenMode(VYR_Window *window);
 
 /* Waits until requests so far have come to their end. */
 bool VYR_SyncWindow(VYR_Window *window);
 
+/* Look and behaviour. False, or -1 for a number, with an error. Opacity and progress go from 0 to 1. */
 bool VYR_SetWindowBordered(VYR_Window *window, bool bordered);
 bool VYR_SetWindowResizable(VYR_Window *window, bool resizable);
 bool VYR_SetWindowAlwaysOnTop(VYR_Window *window, bool on_top);

@@ -146,6 +146,7 @@ class Viewer {
     x_.DefineCursor(display_, window_, x_.CreatePixmapCursor(display_, blank, blank, black, black, 0, 0));
     drops_.Open(&x_, display_, window_);
     x_.MapRaised(display_, window_);
+    changed_ = true;
   }
 
   void SetText(const char *property, const char *type, const std::string &text) {
@@ -183,17 +184,14 @@ class Viewer {
     x_.SendEvent(display_, root, false, kWindowManager, &event);
   }
 
+  bool FitsDesktop() const { return !front_.is_fixed && !is_shrinking_; }
+
   void Draw() {
     changed_ = false;
-    Front front = LookAtFront();
     int width, height;
     PictureSize(0, &width, &height);
-    if (!window_) {
-      width_ = width, height_ = height;
-      if (front.has_windows) OpenWindow();
-    }
-    if (window_) FillDesktop(front.is_fixed);
-    if (!front.is_fixed && !is_shrinking_ && (width != width_ || height != height_)) {
+    if (!window_) width_ = width, height_ = height;
+    if (FitsDesktop() && (width != width_ || height != height_)) {
       ResizeMonitor(0, width_, height_);
       PictureSize(0, &width, &height);
     }
@@ -206,10 +204,14 @@ class Viewer {
     bool drawn = scaled ? scaler_.Update(width, height, &picture_, all, &areas)
                         : UpdatePicture(0, picture_.pixels(), picture_.pitch(), width, height, all, &areas);
     if (!scaled) scaler_.TurnOff();
-    changed_ = !drawn;
+    // What changes after the update wakes this thread again, so this is the time to look.
+    bool was_fixed = std::exchange(front_, LookAtFront()).is_fixed;
+    changed_ = !drawn || (scaled && was_fixed && FitsDesktop());
+    if (!window_ && front_.has_windows) OpenWindow();
     if (!window_) return;
     if (switched) MovePointerTo(pointer_x_, pointer_y_);  // the same place in the window is another on the screen
-    ShowTitle(front.title);
+    FillDesktop(front_.is_fixed);
+    ShowTitle(front_.title);
     picture_.Show(window_, areas);
   }
 
@@ -367,6 +369,7 @@ class Viewer {
   int width_ = 0, height_ = 0;              // of the window
   int small_width_ = 0, small_height_ = 0;  // before it filled the desktop
   bool is_filling_ = false, is_shrinking_ = false;
+  Front front_;  // when the picture was last brought up to date
   std::string title_;
   HostPicture picture_;
   Scaler scaler_;

@@ -304,9 +304,11 @@ TEST(AudioStream, GivesTheSameInPiecesAsAtOnce) {
         if (pick(5)) {
           ASSERT_TRUE(VYR_PutAudioStreamData(pieces, &data[done], length));
         } else {
+          const int offset = pick(2);  // at any alignment
           auto *copy = new std::vector<uint8_t>(data.begin() + done, data.begin() + done + length);
+          copy->insert(copy->begin(), offset, 0);
           auto release = [](void *copy, const void *, int) { delete static_cast<std::vector<uint8_t> *>(copy); };
-          ASSERT_TRUE(VYR_PutAudioStreamDataNoCopy(pieces, copy->data(), length, release, copy));
+          ASSERT_TRUE(VYR_PutAudioStreamDataNoCopy(pieces, copy->data() + offset, length, release, copy));
         }
         done += length;
         if (pick(2)) get(pick(most * 8));

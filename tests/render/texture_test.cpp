@@ -108,7 +108,7 @@ static bool Write(VYR_Texture *texture, const VYR_Rect *rect, const Picture &pic
 }
 
 TEST(Texture, ShowsEveryFormatHoweverItIsFilled) {
-  for (VYR_PixelFormat target : {VYR_PIXELFORMAT_XRGB8888, VYR_PIXELFORMAT_RGB565}) {
+  for (VYR_PixelFormat target : {VYR_PIXELFORMAT_XRGB8888, VYR_PIXELFORMAT_RGB565, VYR_PIXELFORMAT_INDEX8}) {
     Canvas canvas(23, 17, target);
     for (VYR_PixelFormat format : AllFormats()) {
       for (VYR_TextureAccess access : {VYR_TEXTUREACCESS_STATIC, VYR_TEXTUREACCESS_STREAMING, VYR_TEXTUREACCESS_TARGET}) {
@@ -120,8 +120,10 @@ TEST(Texture, ShowsEveryFormatHoweverItIsFilled) {
           VYR_Texture *texture = canvas.Make(picture, access);
           ASSERT_EQ(Write(texture, nullptr, picture, way), possible) << VYR_GetPixelFormatName(format) << " " << access << " " << way;
           if (possible) {
+            Picture expected = Empty(23, 17, target);
+            VYR_BlitSurface(Converted(picture, VYR_PIXELFORMAT_XRGB8888).get(), nullptr, expected.get(), nullptr);
             canvas.Draw(texture);
-            EXPECT_LE(Difference(canvas.Result(), Converted(picture, target)), target == VYR_PIXELFORMAT_RGB565 ? 8 : 0)
+            EXPECT_LE(Difference(canvas.Result(), expected), target == VYR_PIXELFORMAT_RGB565 ? 8 : 0)
                 << VYR_GetPixelFormatName(format) << " " << access << " " << way;
           }
           VYR_DestroyTexture(texture);

@@ -225,8 +225,7 @@ TEST_F(Windows, HaveASurface) {
   VYR_SetWindowSize(window, 50, 60);
   EXPECT_TRUE(VYR_WindowHasSurface(window));
   EXPECT_FALSE(VYR_UpdateWindowSurface(window));
-  EXPECT_STREQ(VYR_GetError(),
-               "Window surface is invalid, please call VYR_GetWindowSurface() to get a new surface");
+  EXPECT_STREQ(VYR_GetError(), "Window surface is invalid, please call VYR_GetWindowSurface() to get a new surface");
   surface = VYR_GetWindowSurface(window);
   EXPECT_EQ(surface->w, 50);
   EXPECT_TRUE(VYR_DestroyWindowSurface(window));
@@ -276,6 +275,25 @@ TEST_F(Windows, MayBeDestroyedByWatchers) {
   int count;
   VYR_FreeMemory(VYR_GetWindows(&count));
   EXPECT_EQ(count, 0);
+}
+
+TEST_F(Windows, MayTakeAllOfVideoWithThem) {
+  auto quit = [](void *type, VYR_Event *event) {
+    if (event->type == *static_cast<uint32_t *>(type)) VYR_QuitSubSystem(VYR_INIT_VIDEO);
+    return true;
+  };
+  VYR_Init(VYR_INIT_EVENTS);
+  for (uint32_t type : {VYR_EVENT_WINDOW_DESTROYED, VYR_EVENT_WINDOW_SHOWN, VYR_EVENT_WINDOW_ENTER_FULLSCREEN}) {
+    VYR_Window *window = VYR_CreateWindow("", 10, 10, 0);
+    VYR_HideWindow(window);
+    VYR_AddEventWatch(quit, &type);
+    VYR_ShowWindow(window);
+    if (VYR_GetCurrentVideoDriver()) VYR_SetWindowFullscreen(window, true);
+    if (VYR_GetCurrentVideoDriver()) VYR_DestroyWindow(window);
+    EXPECT_FALSE(VYR_GetCurrentVideoDriver()) << std::hex << type;
+    VYR_RemoveEventWatch(quit, &type);
+    VYR_Init(VYR_INIT_VIDEO);
+  }
 }
 
 TEST_F(Windows, SurviveEveryLackOfMemory) {

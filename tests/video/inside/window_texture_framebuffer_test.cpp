@@ -1,4 +1,5 @@
-// Window surfaces that a renderer shows. Its "hardware" is the software renderer on a surface that stands for the screen.
+// Window surfaces that a renderer shows. Its "hardware" is the software renderer on a surface that stands for the
+// screen.
 #include <gtest/gtest.h>
 #include <vyr3/vyr3.h>
 
@@ -93,8 +94,8 @@ TEST_F(TextureFramebuffer, IsLeftOutWhenNotWantedOrNotThere) {
     const char *acceleration, *driver;
     bool there, used;
   } cases[] = {
-      {nullptr, nullptr, true, true},   {nullptr, nullptr, false, false},    {"0", nullptr, true, false},
-      {"False", nullptr, true, false},  {"SOFTWARE", nullptr, true, false},  {"1", "", true, true},
+      {nullptr, nullptr, true, true},    {nullptr, nullptr, false, false},           {"0", nullptr, true, false},
+      {"False", nullptr, true, false},   {"SOFTWARE", nullptr, true, false},         {"1", "", true, true},
       {nullptr, "software", true, true}, {nullptr, "software,hardware", true, true}, {"hardware", "none", true, true},
       {nullptr, "none", true, false},
   };
