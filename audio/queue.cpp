@@ -47,10 +47,9 @@ AudioRun *RunFor(AudioQueue *queue, const AudioLayout &layout, int freq) {
   return run;
 }
 
-void Append(AudioRun *run, AudioBlock *first, AudioBlock *last, size_t length) {
+void Append(AudioRun *run, AudioBlock *first, AudioBlock *last) {
   (run->last ? run->last->next : run->first) = first;
   run->last = last;
-  run->frames += length / run->layout.FrameSize();
 }
 
 void ReleaseBlocks(AudioQueue *queue, AudioBlock *block) {
@@ -149,7 +148,7 @@ bool VYR_WriteToAudioQueue(AudioQueue *queue, const AudioLayout &layout, int fre
     return false;
   }
 
-  const size_t total = length;
+  run->frames += length / layout.FrameSize();
   auto *from = static_cast<const uint8_t *>(data);
   auto fill = [&](AudioBlock *block) {
     const size_t count = std::min(length, capacity - block->length);
@@ -160,8 +159,7 @@ bool VYR_WriteToAudioQueue(AudioQueue *queue, const AudioLayout &layout, int fre
   };
   if (room) fill(tail);
   for (AudioBlock *block = first; block; block = block->next) fill(block);
-  if (first) Append(run, first, last, 0);
-  run->frames += total / layout.FrameSize();
+  if (first) Append(run, first, last);
   return true;
 }
 
@@ -175,7 +173,8 @@ bool AddToAudioQueue(AudioQueue *queue, const AudioLayout &layout, int freq, con
   block->complete = complete;
   block->userdata = userdata;
   AudioBlock *added = block.Take();
-  Append(run, added, added, length);
+  Append(run, added, added);
+  run->frames += length / layout.FrameSize();
   return true;
 }
 

@@ -13,7 +13,7 @@ constexpr int OrderOf(uint32_t format) { return format >> 20 & 15; }
 constexpr int LayoutOf(uint32_t format) { return format >> 16 & 15; }
 constexpr int BitsOf(uint32_t format) { return format >> 8 & 255; }
 constexpr int BytesOf(uint32_t format) {
-  if (IsPacked(format)) return format & 255;
+  if (IsPacked(format) || !format) return format & 255;
   return format == VYR_PIXELFORMAT_YUY2 || format == VYR_PIXELFORMAT_UYVY || format == VYR_PIXELFORMAT_YVYU ||
                  format == VYR_PIXELFORMAT_P010
              ? 2

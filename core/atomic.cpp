@@ -1,6 +1,7 @@
 // Atomic numbers and pointers, and spin locks. Any thread.
 #include <vyr3/atomic.h>
 
+#include "base/pause.h"
 #include "system/timer_p.h"
 
 template <class T, class Value>
@@ -42,21 +43,12 @@ void VYR_MemoryBarrierRelease() { __atomic_thread_fence(__ATOMIC_ACQ_REL); }
 
 bool VYR_TryLockSpinlock(VYR_SpinLock *lock) { return !__atomic_exchange_n(lock, 1, __ATOMIC_ACQUIRE); }
 
-// Tells the processor that this thread only waits.
-static void Relax() {
-#if defined(__powerpc__)
-  __asm__ volatile("or 27,27,27");
-#elif defined(__x86_64__) || defined(__i386__)
-  __asm__ volatile("pause");
-#endif
-}
-
 // A real sleep after the first tries: the holder may be a task of lower priority that gets no time otherwise.
 void VYR_LockSpinlock(VYR_SpinLock *lock) {
   constexpr int tries = 32;
   constexpr uint64_t nap = 50'000;
   for (int n = 0; !VYR_TryLockSpinlock(lock); ++n) {
-    if (n < tries) Relax();
+    if (n < tries) PauseProcessor();
     else VYR_SYS_DelayNS(nap);
   }
 }

@@ -1,5 +1,4 @@
-// Runs programs that consist of callbacks. The thread that enters; events of
-// the application's life come on any.
+// Runs programs that consist of callbacks. The thread that enters; events of the application's life come on any.
 #include "main_callbacks_p.h"
 
 #include <vyr3/hints.h>
@@ -24,8 +23,7 @@ struct AppState {
   uint64_t interval = 0;                                 // nanoseconds; 0: as fast as possible
   bool waits_for_events = false;
 
-  // For a program that was started without arguments: it has a name, which it
-  // may change.
+  // For a program that was started without arguments: it has a name, which it may change.
   char name[8] = "VYR_app";
   char *arguments[2] = {name, nullptr};
 };
@@ -46,8 +44,7 @@ static void VYR_DispatchMainCallbackEvent(VYR_Event *event) {
   if (Continues()) Answer(app->event(app->appstate, event));
 }
 
-// One at a time: the program may pump meanwhile, which ends the texts of those
-// that were taken.
+// One at a time: the program may pump meanwhile, which ends the texts of those that were taken.
 static void VYR_DispatchMainCallbackEvents() {
   VYR_Event event;
   while (VYR_PeepEvents(&event, 1, VYR_GET_EVENTS, VYR_EVENT_FIRST, VYR_EVENT_LAST) == 1) {
@@ -55,8 +52,7 @@ static void VYR_DispatchMainCallbackEvents() {
   }
 }
 
-// These can't wait for the next turn: the system may stop the program as soon
-// as they are told.
+// These can't wait for the next turn: the system may stop the program as soon as they are told.
 static bool VYR_MainCallbackEventWatcher(void *, VYR_Event *event) {
   if (!IsOfAppLife(event->type)) return true;
   VYR_DispatchMainCallbackEvents();
@@ -95,8 +91,7 @@ static void VYR_QuitMainCallbacks(VYR_AppResult result) {
   VYR_Quit();
 }
 
-// Waits for the next turn, and returns when the one after it is due. Turns that
-// were missed are not caught up.
+// Waits for the next turn, and returns when the one after it is due. Turns that were missed are not caught up.
 static uint64_t Pace(uint64_t next) {
   uint64_t now = VYR_GetTicksNS();
   if (!app->interval) return 0;

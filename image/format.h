@@ -7,8 +7,9 @@ struct ImageFormat {
   // Whether the stream holds it; the stream is back at its place afterwards. Null: only the type tells.
   bool (*detect)(VYR_IOStream *source);
   VYR_Surface *(*load)(VYR_IOStream *source);  // leaves the stream open; null with an error
-  // Writes a surface that CheckSurfaceForSave accepted and leaves the stream open. Null: can't be written.
+  // Writes a surface that IMG_CheckSurfaceForSave accepted and leaves the stream open. Null: can't be written.
   bool (*save)(VYR_Surface *surface, VYR_IOStream *destination);
+  const char *why_not;  // the error when save is null, if there is more to say than "unsupported"
 };
 extern const ImageFormat kAVIFFormat, kBMPFormat, kJXLFormat, kPNGFormat;
 

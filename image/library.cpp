@@ -10,18 +10,19 @@ extern const Vector kVectors[];
 namespace {
 // Any of the codec libraries may be missing.
 struct ImageBase : LibraryBase {
-  Library *jfif, *png, *tiff;
+  Library *dos, *jfif, *png, *tiff;
 };
 PerOpener<ImageBase *> image_base;
 
+constexpr Wanted<ImageBase> kSystem[] = {{"dos.library", 36, true, &ImageBase::dos}};
 constexpr Wanted<ImageBase> kCodecs[] = {
     {"jfif.library", 0, false, &ImageBase::jfif},
     {"png.library", 51, false, &ImageBase::png},
     {"tiff.library", 0, false, &ImageBase::tiff},
 };
 
-bool Load(LibraryBase *) { return true; }
-void Unload(LibraryBase *) {}
+bool Load(LibraryBase *shared) { return OpenLibraries(kSystem, static_cast<ImageBase *>(shared)); }
+void Unload(LibraryBase *shared) { CloseLibraries(kSystem, static_cast<ImageBase *>(shared)); }
 bool FirstOpen(LibraryBase *shared) { return OpenLibraries(kCodecs, static_cast<ImageBase *>(shared)); }
 void LastClose(LibraryBase *shared) { CloseLibraries(kCodecs, static_cast<ImageBase *>(shared)); }
 bool OpenOpener(LibraryBase *base) {

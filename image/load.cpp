@@ -20,16 +20,16 @@ static const ImageFormat *FindFormat(VYR_IOStream *source, const char *type) {
     bool found = (*format)->detect ? (*format)->detect(source) : type && !VYR_CompareStringsCaseless((*format)->type, type);
     if (found) return *format;
   }
-  VYR_SetError("Unsupported image format");
   return nullptr;
 }
 
 VYR_Surface *IMG_LoadTypedFromStream(VYR_IOStream *source, bool closeio, const char *type) {
   if (!source) return InvalidParameter("src"), nullptr;
-  VYR_Surface *surface = nullptr;
-  if (VYR_SeekIO(source, 0, VYR_IO_SEEK_CURRENT) < 0) VYR_SetError("Can't seek in this data source");
-  else if (const ImageFormat *format = FindFormat(source, type)) surface = format->load(source);
+  bool can_seek = VYR_SeekIO(source, 0, VYR_IO_SEEK_CURRENT) >= 0;
+  const ImageFormat *format = can_seek ? FindFormat(source, type) : nullptr;
+  VYR_Surface *surface = format ? format->load(source) : nullptr;
   if (closeio) VYR_CloseIO(source);
+  if (!format) VYR_SetError(can_seek ? "Unsupported image format" : "Can't seek in this data source");
   return surface;
 }
 

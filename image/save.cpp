@@ -17,16 +17,18 @@ bool IMG_CheckSurfaceForSave(VYR_Surface *surface) {
 }
 
 static const ImageFormat *FindWriter(const char *type) {
+  const char *why_not = nullptr;
   for (auto format = kImageFormats; *format; ++format) {
-    if ((*format)->save && !VYR_CompareStringsCaseless((*format)->type, type)) return *format;
+    if (VYR_CompareStringsCaseless((*format)->type, type)) continue;
+    if ((*format)->save) return *format;
+    why_not = (*format)->why_not;
   }
-  VYR_SetError("Unsupported image format");
+  VYR_SetError("%s", why_not ? why_not : "Unsupported image format");
   return nullptr;
 }
 
 bool SaveToStream(VYR_Surface *surface, VYR_IOStream *destination, bool closeio, const ImageFormat &format) {
-  bool saved = IMG_CheckSurfaceForSave(surface) && (destination || InvalidParameter("dst")) &&
-               format.save(surface, destination);
+  bool saved = IMG_CheckSurfaceForSave(surface) && format.save(surface, destination);
   return (!closeio || !destination || VYR_CloseIO(destination)) && saved;
 }
 

@@ -4,11 +4,9 @@
 
 #include <algorithm>
 
-#include "base/owner.h"
 #include "pixels/stretch_p.h"
 #include "pixels/yuv/yuv.h"
 
-using OwnedSurface = Owner<VYR_Surface, VYR_DestroySurface>;
 using OwnedPalette = Owner<VYR_Palette, VYR_DestroyPalette>;
 
 // ---- Blocks of pixels
@@ -256,7 +254,9 @@ static VYR_Surface *VYR_ConvertSurfaceCore(VYR_Surface *surface, const VYR_Rect 
   if (!ChoosePalette(source, format, wanted, &palette)) return nullptr;
 
   bool filled = PixelsOf(source);
-  OwnedSurface made(filled ? CreateSurface(area.w, area.h, format, IsFourCC(format) || BitsOf(format) < 8)
+  // Not every blit writes all bits of these.
+  bool cleared = IsFourCC(format) || BitsOf(format) < 8 || (BytesOf(format) == 4 && !HasAlpha(format));
+  OwnedSurface made(filled ? CreateSurface(area.w, area.h, format, cleared)
                            : VYR_CreateSurfaceFrom(area.w, area.h, format, nullptr, 0));
   if (!made) return nullptr;
   SurfaceRecord *to = Inside(made.Get());

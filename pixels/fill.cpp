@@ -74,6 +74,7 @@ bool VYR_FillSurfaceRects(VYR_Surface *destination, const VYR_Rect *rects, int c
   if (!surface->pixels && surface->flags & VYR_SURFACE_MUST_LOCK)
     return VYR_SetError("VYR_FillSurfaceRects(): You must lock the surface");
   if (!surface->w || !surface->h || !surface->pixels) return true;
+  VYR_UnRLESurface(surface);  // the pixels of a caller stay in place, but their encoded copy would be old now
   if (!IsPacked(surface->format) || BitsOf(surface->format) < 8) return FillFourBits(surface, rects, count, color);
   int bytes = surface->fmt->bytes_per_pixel;
   if (bytes > 4) return VYR_SetError("Unsupported pixel format");

@@ -80,10 +80,7 @@ bool VYR_FlipSurface(VYR_Surface *surface, VYR_FlipMode mode) {
   if (!VYR_SurfaceValid(surface)) return VYR_InvalidSurfaceError();
   if (!PixelsOf(Inside(surface))) return true;
   if (mode <= VYR_FLIP_NONE || mode > VYR_FLIP_HORIZONTAL_AND_VERTICAL) return InvalidParameter("flip");
-  bool locked = surface->flags & VYR_SURFACE_MUST_LOCK;
-  if (locked && !VYR_LockSurface(surface)) return false;
-  bool flipped = (!(mode & VYR_FLIP_HORIZONTAL) || VYR_FlipSurfaceHorizontal(surface)) &&
-                 (!(mode & VYR_FLIP_VERTICAL) || VYR_FlipSurfaceVertical(surface));
-  if (locked) VYR_UnlockSurface(surface);
-  return flipped;
+  SurfaceLock lock(surface);
+  return (!(mode & VYR_FLIP_HORIZONTAL) || VYR_FlipSurfaceHorizontal(surface)) &&
+         (!(mode & VYR_FLIP_VERTICAL) || VYR_FlipSurfaceVertical(surface));
 }

@@ -29,6 +29,21 @@ constexpr size_t RowBytes(uint32_t format, size_t width) {
   return IsPacked(format) && BitsOf(format) < 8 ? (width * BitsOf(format) + 7) / 8 : width * BytesOf(format);
 }
 
+// Where an index of 1, 2 or 4 bits lies in its row.
+struct IndexBits {
+  int byte, shift, mask;
+  IndexBits(uint32_t format, int64_t x) {
+    int bits = BitsOf(format), first = int(x * bits & 7);
+    byte = int(x * bits >> 3);
+    shift = OrderOf(format) == 1 ? first : 8 - bits - first;
+    mask = (1 << bits) - 1;
+  }
+  int Get(const uint8_t *row) const { return row[byte] >> shift & mask; }
+  void Set(uint8_t *row, int index) const {
+    row[byte] = uint8_t((row[byte] & ~(mask << shift)) | (index & mask) << shift);
+  }
+};
+
 void VYR_QuitPixelFormatDetails();
 // The alpha channel, or the bits that no colour uses.
 void VYR_GetPixelFormatAlphaOrPadding(const VYR_PixelFormatDetails *details, uint32_t *mask, uint32_t *shift);

@@ -2,19 +2,17 @@
 #include <vyr3/math.h>
 
 #include <algorithm>
+#include <optional>
 
-#include "base/owner.h"
 #include "pixels/format_p.h"
 #include "pixels/surface_p.h"
-
-using OwnedSurface = Owner<VYR_Surface, VYR_DestroySurface>;
 
 static uint8_t ToByte(float value) { return uint8_t(VYR_RoundFloatToLong(std::clamp(value, 0.f, 1.f) * 255)); }
 
 // A pixel of a surface that is locked for the time of an access.
 class PixelAccess {
  public:
-  PixelAccess(VYR_Surface *surface, int x, int y) : surface_(surface) {
+  PixelAccess(VYR_Surface *surface, int x, int y) {
     if (!VYR_SurfaceValid(surface) || !surface->format || !PixelsOf(Inside(surface))) {
       VYR_InvalidSurfaceError();
     } else if (x < 0 || x >= surface->w) {
@@ -22,15 +20,11 @@ class PixelAccess {
     } else if (y < 0 || y >= surface->h) {
       InvalidParameter("y");
     } else {
-      locked_ = surface->flags & VYR_SURFACE_MUST_LOCK;
-      if (locked_ && !VYR_LockSurface(surface)) return;
+      lock_.emplace(surface);
       row_ = static_cast<uint8_t *>(surface->pixels) + ptrdiff_t(y) * surface->pitch;
       bytes_ = BytesOf(surface->format);
       pixel_ = row_ + ptrdiff_t(x) * bytes_;
     }
-  }
-  ~PixelAccess() {
-    if (row_ && locked_) VYR_UnlockSurface(surface_);
   }
   explicit operator bool() const { return row_; }
 
@@ -39,21 +33,9 @@ class PixelAccess {
   int bytes() const { return bytes_; }
 
  private:
-  VYR_Surface *surface_;
-  bool locked_ = false;
+  std::optional<SurfaceLock> lock_;
   uint8_t *row_ = nullptr, *pixel_ = nullptr;
   int bytes_ = 0;
-};
-
-// Where an index of 1, 2 or 4 bits lies in its byte.
-struct IndexBits {
-  int byte, shift, mask;
-  IndexBits(uint32_t format, int x) {
-    int bits = BitsOf(format), first = x * bits & 7;
-    byte = int(int64_t(x) * bits >> 3);
-    shift = OrderOf(format) == 1 ? first : 8 - bits - first;
-    mask = (1 << bits) - 1;
-  }
 };
 
 static VYR_Colorspace FloatColorspace(const SurfaceRecord *surface) {
@@ -88,8 +70,7 @@ static bool ReadPixel(VYR_Surface *surface, int x, int y, VYR_Color *color) {
     value = LoadPixel(access.pixel(), access.bytes());
   } else {
     if (!record->palette) return VYR_SetError("src does not have a palette set");
-    IndexBits place(surface->format, x);
-    value = uint32_t(access.row()[place.byte] >> place.shift & place.mask);
+    value = uint32_t(IndexBits(surface->format, x).Get(access.row()));
   }
   VYR_GetRGBA(value, record->fmt, record->palette, &color->r, &color->g, &color->b, &color->a);
   return true;
@@ -144,13 +125,8 @@ bool VYR_WriteSurfacePixel(VYR_Surface *surface, int x, int y, uint8_t r, uint8_
   }
   if (IsIndexed(surface->format) && !record->palette) return InvalidParameter("palette");
   uint32_t value = VYR_MapRGBA(record->fmt, record->palette, r, g, b, a);
-  if (access.bytes()) {
-    StorePixel(access.pixel(), access.bytes(), value);
-  } else {
-    IndexBits place(surface->format, x);
-    uint8_t &byte = access.row()[place.byte];
-    byte = uint8_t((byte & ~(place.mask << place.shift)) | (int(value) & place.mask) << place.shift);
-  }
+  if (access.bytes()) StorePixel(access.pixel(), access.bytes(), value);
+  else IndexBits(surface->format, x).Set(access.row(), int(value));
   return true;
 }
 
@@ -201,9 +177,8 @@ bool VYR_ClearSurface(VYR_Surface *surface, float r, float g, float b, float a) 
     cleared = ClearWide(surface, {r, g, b, a});
   } else {
     uint32_t color = VYR_MapSurfaceRGBA(surface, ToByte(r), ToByte(g), ToByte(b), ToByte(a));
-    bool locked = surface->flags & VYR_SURFACE_MUST_LOCK && VYR_LockSurface(surface);
+    SurfaceLock lock(surface);
     cleared = VYR_FillSurfaceRect(surface, nullptr, color);
-    if (locked) VYR_UnlockSurface(surface);
   }
   Inside(surface)->clip_rect = clip;
   return cleared;

@@ -1,9 +1,6 @@
 // Colours multiplied by their alpha. Any thread, one a surface.
-#include "base/owner.h"
 #include "pixels/format_p.h"
 #include "pixels/surface_p.h"
-
-using OwnedSurface = Owner<VYR_Surface, VYR_DestroySurface>;
 
 // c * a / 255, rounded down, for two channels at once.
 static uint32_t ScaleTwo(uint32_t channels, uint32_t alpha) {
@@ -107,11 +104,8 @@ bool VYR_PremultiplySurfaceAlpha(VYR_Surface *surface, bool linear) {
   if (!PixelsOf(Inside(surface))) return InvalidParameter("src");
   if (!surface->pitch) return InvalidParameter("src_pitch");
   SurfaceRecord *record = Inside(surface);
-  bool locked = surface->flags & VYR_SURFACE_MUST_LOCK;
-  if (locked && !VYR_LockSurface(surface)) return false;
-  bool done = VYR_PremultiplyAlphaCore(surface->w, surface->h, surface->format, record->colorspace, record->props,
-                                       surface->pixels, surface->pitch, surface->format, record->colorspace,
-                                       record->props, surface->pixels, surface->pitch, linear);
-  if (locked) VYR_UnlockSurface(surface);
-  return done;
+  SurfaceLock lock(surface);
+  return VYR_PremultiplyAlphaCore(surface->w, surface->h, surface->format, record->colorspace, record->props,
+                                  surface->pixels, surface->pitch, surface->format, record->colorspace, record->props,
+                                  surface->pixels, surface->pitch, linear);
 }

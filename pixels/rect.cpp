@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <cstdlib>
 
 #include "base/errors.h"
 #include "pixels/surface_p.h"
@@ -83,8 +84,10 @@ static bool GetUnion(const Rect *a, const Rect *b, Rect *result) {
     *result = a_empty && b_empty ? Rect{} : a_empty ? *b : *a;
     return true;
   }
+  using Wide = typename Kind::Wide;
   auto x = std::min(a->x, b->x), y = std::min(a->y, b->y);
-  *result = {x, y, std::max(a->x + a->w, b->x + b->w) - x, std::max(a->y + a->h, b->y + b->h) - y};
+  *result = {x, y, Kind::Narrow(std::max(Wide(a->x) + a->w, Wide(b->x) + b->w) - x),
+             Kind::Narrow(std::max(Wide(a->y) + a->h, Wide(b->y) + b->h) - y)};
   return true;
 }
 bool VYR_GetRectUnion(const VYR_Rect *a, const VYR_Rect *b, VYR_Rect *result) { return GetUnion<Int>(a, b, result); }
@@ -127,8 +130,11 @@ bool VYR_GetRectEnclosingPointsFloat(const VYR_FPoint *points, int count, const 
 
 enum Side { kBelow = 1, kAbove = 2, kLeft = 4, kRight = 8 };
 
-// Where a line meets a border: a + (b - a) * part / whole.
-static int Meet(int a, int b, int64_t part, int64_t whole) { return int(a + (int64_t(b) - a) * part / whole); }
+// Where a line meets a border: a + (b - a) * part / whole. Part and whole have the same sign.
+static int Meet(int a, int b, int64_t part, int64_t whole) {
+  uint64_t way = uint64_t(std::abs(int64_t(b) - a)) * uint64_t(std::abs(part)) / uint64_t(std::abs(whole));
+  return int(b < a ? a - int64_t(way) : a + int64_t(way));
+}
 static float Meet(float a, float b, double part, double whole) { return float(a + (double(b) - a) * part / whole); }
 
 template <class Kind, class Number>

@@ -218,8 +218,7 @@ static const uint8_t *DecodePart(const uint8_t *runs, Pairs pairs, int width, in
 template <class DecodeRow>
 static bool DrawRuns(VYR_Surface *source, const VYR_Rect &from, VYR_Surface *destination, const VYR_Rect &to,
                      Pairs pairs, DecodeRow decode_row) {
-  bool locked = destination->flags & VYR_SURFACE_MUST_LOCK;
-  if (locked && !VYR_LockSurface(destination)) return false;
+  SurfaceLock lock(destination);
   int bytes = Inside(destination)->fmt->bytes_per_pixel;
   const uint8_t *runs = Inside(source)->runs + 4;
   uint8_t *row = static_cast<uint8_t *>(destination->pixels) + ptrdiff_t(to.y) * destination->pitch +
@@ -231,7 +230,6 @@ static bool DrawRuns(VYR_Surface *source, const VYR_Rect &from, VYR_Surface *des
     runs = decode_row(runs, from.x, shown ? from.x + from.w : from.x, row);
     if (shown) row += destination->pitch;
   }
-  if (locked) VYR_UnlockSurface(destination);
   return true;
 }
 

@@ -1,12 +1,9 @@
 // A turned copy of a surface of any format. The surface's thread.
 #include <vyr3/math.h>
 
-#include "base/owner.h"
 #include "pixels/format_p.h"
 #include "pixels/surface_p.h"
 #include "render/software/rotate.h"
-
-using OwnedSurface = Owner<VYR_Surface, VYR_DestroySurface>;
 
 static VYR_Surface *TurnAboutMiddle(VYR_Surface *surface, float angle) {
   VYR_FPoint centre = {float(surface->w) * 0.5f, float(surface->h) * 0.5f};

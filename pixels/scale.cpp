@@ -3,33 +3,13 @@
 #include <algorithm>
 
 #include "base/numbers.h"
-#include "base/owner.h"
 #include "pixels/stretch_p.h"
 #include "pixels/yuv/yuv.h"
-
-using OwnedSurface = Owner<VYR_Surface, VYR_DestroySurface>;
 
 // The settings that need more than a copy.
 constexpr uint32_t kComplexFlags = kModulateFlags | kBlendFlags | VYR_BLITFLAG_COLORKEY;
 // A piece of a picture on its way stays in the cache.
 constexpr int kPieceBytes = 256 * 1024;
-
-// Keeps a surface locked that needs it.
-class DestinationLock {
- public:
-  explicit DestinationLock(VYR_Surface *surface) : surface_(surface) {
-    needed_ = surface->flags & VYR_SURFACE_MUST_LOCK;
-    held_ = !needed_ || VYR_LockSurface(surface);
-  }
-  ~DestinationLock() {
-    if (needed_ && held_) VYR_UnlockSurface(surface_);
-  }
-  explicit operator bool() const { return held_; }
-
- private:
-  VYR_Surface *surface_;
-  bool needed_, held_;
-};
 
 // One scaled blit: an area of a surface, and the samples of it that will be seen.
 struct ScaledArea {
@@ -50,8 +30,7 @@ static CopySettings SettingsOf(const SurfaceRecord *surface, uint32_t kept) {
 }
 
 static bool StretchStraight(const ScaledArea &area, VYR_Surface *destination, const VYR_Rect &visible) {
-  DestinationLock lock(destination);
-  if (!lock) return false;
+  SurfaceLock lock(destination);
   StretchPixels(area.source, area.x, area.y, area.columns, area.rows, Inside(destination), visible.x, visible.y,
                 area.linear);
   return true;
@@ -201,8 +180,8 @@ static bool DrawVideo(VYR_Surface *source, const VYR_Rect &source_rect, VYR_Surf
   if (!scaled || !DrawScaled(source, source_rect, scaled.Get(), moved, whole, mode)) return false;
   OwnedSurface frame(VYR_ConvertSurfaceAndColorspace(scaled.Get(), destination->format, nullptr,
                                                      Inside(destination)->colorspace, Inside(destination)->props));
-  DestinationLock lock(destination);
-  return frame && lock && CopyFrame(Inside(frame.Get()), destination, visible);
+  SurfaceLock lock(destination);
+  return frame && CopyFrame(Inside(frame.Get()), destination, visible);
 }
 
 bool DrawScaled(VYR_Surface *source, const VYR_Rect &source_rect, VYR_Surface *destination, const VYR_Rect &rect,

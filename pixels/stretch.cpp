@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "base/owner.h"
 #include "pixels/stretch_rows.h"
 
 StretchAxis VYR_StretchSetupAxis(int source_size, int destination_size, bool linear) {
@@ -30,30 +29,17 @@ bool SamePixels(const SurfaceRecord *a, const SurfaceRecord *b) {
          (!a->palette || !b->palette || VYR_PaletteMatches(a->palette, b->palette));
 }
 
-// Pixels of 1, 2 and 4 bits: where one lies in its row.
-struct BitPlace {
-  int byte, shift, mask;
-};
-static BitPlace PlaceOfBits(uint32_t format, int64_t x) {
-  int bits = BitsOf(format), first = int(x * bits & 7);
-  return {int(x * bits >> 3), OrderOf(format) == 1 ? first : 8 - bits - first, (1 << bits) - 1};
-}
-
+// Pixels of 1, 2 and 4 bits.
 static void StretchBits(const SurfaceRecord *source, int from_x, int from_y, const StretchAxis &x,
                         const StretchAxis &y, SurfaceRecord *destination, int to_x, int to_y) {
   bool to_bytes = BitsOf(destination->format) == 8;
   for (int j = 0; j < y.count; j++) {
-    const uint8_t *from = PixelsOf(source) + (from_y + ((y.start + j * y.step) >> 16)) * source->pitch;
+    const uint8_t *from = PixelsOf(source) + ptrdiff_t(from_y + NearestPlace(y, j)) * source->pitch;
     uint8_t *to = static_cast<uint8_t *>(destination->pixels) + ptrdiff_t(to_y + j) * destination->pitch;
     for (int i = 0; i < x.count; i++) {
-      BitPlace place = PlaceOfBits(source->format, from_x + ((x.start + i * x.step) >> 16));
-      int index = from[place.byte] >> place.shift & place.mask;
-      if (to_bytes) {
-        to[to_x + i] = uint8_t(index);
-      } else {
-        place = PlaceOfBits(destination->format, to_x + i);
-        to[place.byte] = uint8_t((to[place.byte] & ~(place.mask << place.shift)) | index << place.shift);
-      }
+      int index = IndexBits(source->format, from_x + NearestPlace(x, i)).Get(from);
+      if (to_bytes) to[to_x + i] = uint8_t(index);
+      else IndexBits(destination->format, to_x + i).Set(to, index);
     }
   }
 }
@@ -115,7 +101,7 @@ class ColumnMemory {
   int capacity_, source_capacity_;
 };
 
-static void StretchRows(const StretchedRows &rows, int bytes, const StretchAxis &x, bool linear) {
+void StretchRows(const StretchedRows &rows, int bytes, const StretchAxis &x, bool linear) {
   StretchFunction stretch = linear ? LinearFunction(x.step) : NearestFunction(bytes);
   ColumnMemory memory(x, linear);
   Columns columns;
@@ -135,7 +121,7 @@ static void CopyRows(const uint8_t *from, int from_pitch, uint8_t *to, int to_pi
     return;
   }
   for (int j = 0; j < y.count; j++, to += to_pitch)
-    memmove(to, from + ((y.start + j * y.step) >> 16) * from_pitch, bytes);
+    memmove(to, from + ptrdiff_t(NearestPlace(y, j)) * from_pitch, bytes);
 }
 
 void StretchPixels(const SurfaceRecord *source, int from_x, int from_y, const StretchAxis &x, const StretchAxis &y,

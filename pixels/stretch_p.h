@@ -15,6 +15,9 @@ constexpr bool CanFilter(uint32_t format) {
   return IsPacked(format) && BytesOf(format) == 4 && !IsTenBit(format);
 }
 
+// Scales rows of pixels. `rows.from` is where the whole area begins, `rows.to` where the first sample goes.
+void StretchRows(const StretchedRows &rows, int bytes_per_pixel, const StretchAxis &columns, bool linear);
+
 // True when a copy of the bytes is a copy of the picture.
 bool SamePixels(const SurfaceRecord *a, const SurfaceRecord *b);
 

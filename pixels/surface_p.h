@@ -3,9 +3,12 @@
 #include <vyr3/surface.h>
 
 #include "base/errors.h"
+#include "base/owner.h"
 
 struct VYR_HashTable;
 struct SurfaceRecord;
+
+using OwnedSurface = Owner<VYR_Surface, VYR_DestroySurface>;
 
 // Bits of BlitInfo::flags: how the source surface wants to be copied.
 enum : uint32_t {
@@ -89,10 +92,25 @@ struct SurfaceRecord : VYR_Surface {
 inline SurfaceRecord *Inside(VYR_Surface *surface) { return static_cast<SurfaceRecord *>(surface); }
 
 // The pixels for reading, of an encoded surface too. A blit reads its source through this and never locks it: a lock
-// would drop the encoding. A destination with VYR_SURFACE_MUST_LOCK has to be locked.
+// would drop the encoding. Who writes pixels needs a SurfaceLock.
 inline uint8_t *PixelsOf(const SurfaceRecord *surface) {
   return static_cast<uint8_t *>(surface->pixels ? surface->pixels : surface->saved_pixels);
 }
+
+// Locks a surface that needs it, for as long as this lives. With a valid surface that cannot fail.
+class SurfaceLock {
+ public:
+  explicit SurfaceLock(VYR_Surface *surface) : surface_(surface->flags & VYR_SURFACE_MUST_LOCK ? surface : nullptr) {
+    if (surface_) VYR_LockSurface(surface_);
+  }
+  ~SurfaceLock() {
+    if (surface_) VYR_UnlockSurface(surface_);
+  }
+  SurfaceLock(const SurfaceLock &) = delete;
+
+ private:
+  VYR_Surface *surface_;
+};
 
 // A second record over a surface's pixels: reads them without the surface's copy settings, and leaves it alone.
 class SurfaceView : public SurfaceRecord {

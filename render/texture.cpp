@@ -55,7 +55,8 @@ static VYR_PixelFormat FormatOfCompanion(const RenderTexture *texture) {
   }
   if (IsFourCC(format)) return favourite;
   bool deep = IsTenBit(format) || IsFloat(format);
-  return ClosestTextureFormat(renderer, format, BytesOf(deep ? favourite : format), HasAlpha(format), IsIndexed(format));
+  return ClosestTextureFormat(renderer, format, BytesOf(deep ? favourite : format), HasAlpha(format),
+                              IsIndexed(format));
 }
 
 // ---- Creation
@@ -113,7 +114,8 @@ static bool CreateCompanion(RenderTexture *texture) {
 }
 
 static bool CheckRequest(const VYR_Renderer *renderer, const TextureRequest &request) {
-  if (!request.format || (IsPacked(request.format) && !BytesOf(request.format))) return VYR_SetError("Invalid texture format");
+  if (!request.format || (IsPacked(request.format) && !BytesOf(request.format)))
+    return VYR_SetError("Invalid texture format");
   if (IsIndexed(request.format) && request.access == VYR_TEXTUREACCESS_TARGET) {
     return VYR_SetError("Palettized textures can't be render targets");
   }
@@ -149,7 +151,8 @@ static bool Fill(RenderTexture *texture, VYR_PropertiesID properties) {
   VYR_Renderer *renderer = texture->renderer;
   bool drawable = texture->access != VYR_TEXTUREACCESS_TARGET || !IsFourCC(texture->format);
   bool native = drawable && HasTextureFormat(renderer, texture->format);
-  return (native ? renderer->ops.create_texture(renderer, texture, properties) : CreateCompanion(texture)) && Publish(texture);
+  return (native ? renderer->ops.create_texture(renderer, texture, properties) : CreateCompanion(texture)) &&
+         Publish(texture);
 }
 
 RenderTexture *MakeTexture(VYR_Renderer *renderer, const TextureRequest &request, VYR_PropertiesID properties) {
@@ -175,9 +178,15 @@ RenderTexture *MakeTexture(VYR_Renderer *renderer, const TextureRequest &request
   return nullptr;
 }
 
-TextureRequest::TextureRequest(VYR_PixelFormat format, VYR_TextureAccess access, int w, int h, VYR_Colorspace colorspace)
-    : format(format), access(access), w(w), h(h), colorspace(colorspace),
-      SDR_white_point(VYR_GetDefaultSDRWhitePoint(colorspace)), HDR_headroom(VYR_GetDefaultHDRHeadroom(colorspace)) {}
+TextureRequest::TextureRequest(VYR_PixelFormat format, VYR_TextureAccess access, int w, int h,
+                               VYR_Colorspace colorspace)
+    : format(format),
+      access(access),
+      w(w),
+      h(h),
+      colorspace(colorspace),
+      SDR_white_point(VYR_GetDefaultSDRWhitePoint(colorspace)),
+      HDR_headroom(VYR_GetDefaultHDRHeadroom(colorspace)) {}
 
 static VYR_PixelFormat ChosenFormat(const VYR_Renderer *renderer, VYR_PixelFormat format) {
   return format ? format : renderer->texture_formats[0];
@@ -251,7 +260,9 @@ bool VYR_SetTextureAlphaMod(VYR_Texture *texture, uint8_t alpha) {
   return VYR_SetTextureAlphaModFloat(texture, alpha / 255.f);
 }
 
-static void Store(float value, float *to) { if (to) *to = value; }
+static void Store(float value, float *to) {
+  if (to) *to = value;
+}
 static void Store(float value, uint8_t *to) {
   if (to) *to = value > 0 ? uint8_t(VYR_RoundFloat(std::min(value, 1.f) * 255)) : 0;
 }

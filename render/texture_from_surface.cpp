@@ -19,13 +19,15 @@ static VYR_PixelFormat ChooseFormat(const VYR_Renderer *renderer, VYR_Surface *s
   bool opaque = true, alpha_used;
   if (palette) VYR_DetectPaletteAlpha(palette, &opaque, &alpha_used);
   alpha = alpha || keyed || !opaque;
-  return ClosestTextureFormat(renderer, format, BytesOf(renderer->texture_formats[0]), alpha, IsIndexed(format) && !alpha);
+  return ClosestTextureFormat(renderer, format, BytesOf(renderer->texture_formats[0]), alpha,
+                              IsIndexed(format) && !alpha);
 }
 
 static RenderTexture *CreateFitting(VYR_Renderer *renderer, VYR_Surface *surface) {
   VYR_PixelFormat format = ChooseFormat(renderer, surface);
   VYR_Colorspace own = VYR_GetSurfaceColorspace(surface), colorspace = own;
-  if (own == VYR_COLORSPACE_SRGB_LINEAR || ColorspaceTransfer(own) == 16 || (IsFourCC(surface->format) && !IsFourCC(format))) {
+  if (own == VYR_COLORSPACE_SRGB_LINEAR || ColorspaceTransfer(own) == 16 ||
+      (IsFourCC(surface->format) && !IsFourCC(format))) {
     colorspace = VYR_GetDefaultColorspaceForFormat(format);
   }
   TextureRequest request(format, VYR_TEXTUREACCESS_STATIC, surface->w, surface->h, colorspace);
@@ -52,8 +54,8 @@ static bool CopyPicture(RenderTexture *texture, VYR_Surface *surface) {
     return CopyPixels(texture, surface);
   }
   const VYR_Palette *palette = IsIndexed(texture->format) ? VYR_GetSurfacePalette(surface) : nullptr;
-  OwnedSurface converted(VYR_ConvertSurfaceAndColorspace(surface, texture->format, palette, texture->colorspace,
-                                                         Inside(surface)->props));
+  OwnedSurface converted(
+      VYR_ConvertSurfaceAndColorspace(surface, texture->format, palette, texture->colorspace, Inside(surface)->props));
   return converted && CopyPixels(texture, converted.Get());
 }
 

@@ -1,4 +1,5 @@
-// The colours of indexed textures. Textures that share a palette share what the driver made of it. One thread a renderer.
+// The colours of indexed textures. Textures that share a palette share what the driver made of it. One thread a
+// renderer.
 #include "base/owner.h"
 #include "core/hash_table.h"
 #include "pixels/format_p.h"
@@ -26,7 +27,8 @@ static VYR_TexturePalette *Share(VYR_Renderer *renderer, const VYR_Palette *pale
   auto *made = AllocateRecord<VYR_TexturePalette>();
   if (!made) return nullptr;
   made->refcount = 1;
-  if (renderer->ops.create_palette(renderer, made) && VYR_InsertIntoHashTable(renderer->palettes, palette, made, false)) {
+  if (renderer->ops.create_palette(renderer, made) &&
+      VYR_InsertIntoHashTable(renderer->palettes, palette, made, false)) {
     return made;
   }
   renderer->ops.destroy_palette(renderer, made);
@@ -38,7 +40,8 @@ bool VYR_SetTexturePalette(VYR_Texture *handle, VYR_Palette *palette) {
   if (!CheckTexture(handle)) return false;
   RenderTexture *texture = Inside(handle);
   if (!IsIndexed(texture->format)) return VYR_SetError("Texture isn't palettized format");
-  if (palette && palette->ncolors > 1 << BitsOf(texture->format)) return VYR_SetError("Palette doesn't match surface format");
+  if (palette && palette->ncolors > 1 << BitsOf(texture->format))
+    return VYR_SetError("Palette doesn't match surface format");
   if (palette == texture->public_palette) return true;
   VYR_Renderer *renderer = texture->renderer;
   FinishCommandsOf(renderer, texture->last_command_generation);

@@ -1,5 +1,5 @@
-// New pixels for textures. Those that the driver can't hold as they are go to a staging area, and from there or straight
-// to the companion. One thread a renderer.
+// New pixels for textures. Those that the driver can't hold as they are go to a staging area, and from there or
+// straight to the companion. One thread a renderer.
 #include <algorithm>
 
 #include "base/owner.h"
@@ -88,7 +88,8 @@ bool VYR_UpdateTexture(VYR_Texture *handle, const VYR_Rect *rect, const void *pi
   if (HasPlanes(texture->format) && (area.w != given.w || area.h != given.h)) {
     return UpdateByPlanes(texture, given, pixels, pitch);
   }
-  auto *from = static_cast<const uint8_t *>(pixels) + OffsetOf(texture->format, area.x - given.x, area.y - given.y, pitch);
+  auto *from =
+      static_cast<const uint8_t *>(pixels) + OffsetOf(texture->format, area.x - given.x, area.y - given.y, pitch);
   if (texture->yuv) return VYR_SW_UpdateYUVTexture(texture->yuv, area, from, pitch) && ShowFrame(texture);
   if (VYR_Surface *indexes = texture->palette_surface) {
     texture->palette_version = 0;
@@ -128,7 +129,8 @@ bool VYR_UpdateYUVTexture(VYR_Texture *handle, const VYR_Rect *rect, const uint8
   VYR_Renderer *renderer = texture->renderer;
   if (!renderer->ops.update_texture_yuv) return NotSupported();
   return FinishCommandsOf(renderer, texture->last_command_generation) &&
-         renderer->ops.update_texture_yuv(renderer, texture, &area, y_plane, y_pitch, u_plane, u_pitch, v_plane, v_pitch);
+         renderer->ops.update_texture_yuv(renderer, texture, &area, y_plane, y_pitch, u_plane, u_pitch, v_plane,
+                                          v_pitch);
 }
 
 bool VYR_UpdateNVTexture(VYR_Texture *handle, const VYR_Rect *rect, const uint8_t *y_plane, int y_pitch,
@@ -162,9 +164,11 @@ bool VYR_UpdateNVTexture(VYR_Texture *handle, const VYR_Rect *rect, const uint8_
 bool VYR_LockTexture(VYR_Texture *handle, const VYR_Rect *rect, void **pixels, int *pitch) {
   if (!CheckTexture(handle)) return false;
   RenderTexture *texture = Inside(handle);
-  if (texture->access != VYR_TEXTUREACCESS_STREAMING) return VYR_SetError("VYR_LockTexture(): texture must be streaming");
+  if (texture->access != VYR_TEXTUREACCESS_STREAMING)
+    return VYR_SetError("VYR_LockTexture(): texture must be streaming");
   VYR_Rect area = rect ? *rect : WholeOf(texture);
-  if (area.x < 0 || area.y < 0 || area.w < 0 || area.h < 0 || area.w > texture->w - area.x || area.h > texture->h - area.y) {
+  if (area.x < 0 || area.y < 0 || area.w < 0 || area.h < 0 || area.w > texture->w - area.x ||
+      area.h > texture->h - area.y) {
     return InvalidParameter("rect");
   }
   if (texture->yuv) return VYR_SW_LockYUVTexture(texture->yuv, area, pixels, pitch);

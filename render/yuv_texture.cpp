@@ -77,14 +77,17 @@ void VYR_SW_UpdateNVTexturePlanar(VYR_SW_YUVTexture *texture, const VYR_Rect &re
 
 bool VYR_SW_UpdateYUVTexture(VYR_SW_YUVTexture *texture, const VYR_Rect &rect, const void *pixels, int pitch) {
   if (!HasPlanes(texture->format)) {  // four bytes hold two pixels
-    CopyPart(texture, 0, {rect.x / 2 * 4, rect.y, (rect.w + 1) / 2 * 4, rect.h}, static_cast<const uint8_t *>(pixels), pitch);
+    CopyPart(texture, 0, {rect.x / 2 * 4, rect.y, (rect.w + 1) / 2 * 4, rect.h}, static_cast<const uint8_t *>(pixels),
+             pitch);
     return true;
   }
   const uint8_t *y, *u, *v;
   int y_pitch, uv_pitch;
   if (!GetYUVPlanes(rect.w, rect.h, texture->format, pixels, pitch, &y, &u, &v, &y_pitch, &uv_pitch)) return false;
-  if (texture->planes[2]) VYR_SW_UpdateYUVTexturePlanar(texture, rect, y, y_pitch, u, uv_pitch, v, uv_pitch);
-  else VYR_SW_UpdateNVTexturePlanar(texture, rect, y, y_pitch, std::min(u, v), uv_pitch);
+  if (texture->planes[2])
+    VYR_SW_UpdateYUVTexturePlanar(texture, rect, y, y_pitch, u, uv_pitch, v, uv_pitch);
+  else
+    VYR_SW_UpdateNVTexturePlanar(texture, rect, y, y_pitch, std::min(u, v), uv_pitch);
   return true;
 }
 
@@ -101,8 +104,9 @@ bool VYR_SW_LockYUVTexture(VYR_SW_YUVTexture *texture, const VYR_Rect &rect, voi
 bool VYR_SW_CopyYUVToRGB(const VYR_SW_YUVTexture *texture, const VYR_Rect &rect, VYR_PixelFormat format, int w, int h,
                          void *pixels, int pitch) {
   auto convert = [=](void *to, int to_pitch) {
-    return VYR_ConvertPixelsAndColorspace(texture->w, texture->h, texture->format, texture->colorspace, 0, texture->planes[0],
-                                          texture->pitches[0], format, VYR_COLORSPACE_SRGB, 0, to, to_pitch);
+    return VYR_ConvertPixelsAndColorspace(texture->w, texture->h, texture->format, texture->colorspace, 0,
+                                          texture->planes[0], texture->pitches[0], format, VYR_COLORSPACE_SRGB, 0, to,
+                                          to_pitch);
   };
   if (!rect.x && !rect.y && rect.w == texture->w && rect.h == texture->h && w == rect.w && h == rect.h) {
     return convert(pixels, pitch);

@@ -1,5 +1,5 @@
-// Video frames in memory: the textures of drivers that can't hold such formats, or show them by way of RGB. One thread a
-// texture.
+// Video frames in memory: the textures of drivers that can't hold such formats, or show them by way of RGB. One thread
+// a texture.
 #pragma once
 #include <vyr3/surface.h>
 

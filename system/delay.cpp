@@ -1,6 +1,7 @@
 // Sleeping, through requests to timer.device. Any thread.
 #include <algorithm>
 
+#include "base/pause.h"
 #include "core/debug_trace.h"
 #include "frame/resources.h"
 #include "timer_p.h"
@@ -36,14 +37,6 @@ void VYR_SYS_DelayNS(uint64_t nanoseconds) {
 void VYR_Delay(uint32_t milliseconds) { VYR_SYS_DelayNS(milliseconds * kMillisecond); }
 void VYR_DelayNS(uint64_t nanoseconds) { VYR_SYS_DelayNS(nanoseconds); }
 
-static void SpinOnce() {
-#if defined __x86_64__
-  __builtin_ia32_pause();
-#elif defined __powerpc__
-  asm volatile("or 27,27,27");
-#endif
-}
-
 // Sleeps in short steps, learns from them how late this machine wakes up, and spins for that long at the end.
 void VYR_DelayPrecise(uint64_t nanoseconds) {
   uint64_t now = VYR_GetTicksNS(), longest = kMillisecond;
@@ -64,7 +57,7 @@ void VYR_DelayPrecise(uint64_t nanoseconds) {
     now = VYR_GetTicksNS();
   }
   while (now < target) {
-    SpinOnce();
+    PauseProcessor();
     now = VYR_GetTicksNS();
   }
 }

@@ -1,6 +1,7 @@
 // Counting semaphores. Any thread.
 #include <vyr3/memory.h>
 
+#include <algorithm>
 #include <atomic>
 #include <new>
 
@@ -10,6 +11,7 @@
 
 // Instead of a count: threads wait, or did so lately, and whoever changes it needs the queue's guard. No post is left.
 static constexpr uint32_t kWaiting = UINT32_MAX;
+static constexpr uint32_t kMost = kWaiting - 1;  // further posts are lost
 
 struct VYR_Semaphore {
   std::atomic<uint32_t> count;  // posts that nobody took, or kWaiting
@@ -18,13 +20,13 @@ struct VYR_Semaphore {
 
 VYR_Semaphore *VYR_CreateSemaphore(uint32_t initial_value) {
   void *memory = VYR_AllocateMemory(sizeof(VYR_Semaphore));
-  return memory ? new (memory) VYR_Semaphore{initial_value, {}} : nullptr;
+  return memory ? new (memory) VYR_Semaphore{std::min(initial_value, kMost), {}} : nullptr;
 }
 
 void VYR_DestroySemaphore(VYR_Semaphore *semaphore) {
   if (!semaphore) return;
   ObtainSemaphore(&semaphore->queue.guard);
-  semaphore->count = kWaiting - 1;  // who comes late does not wait any more
+  semaphore->count = kMost;  // who comes late does not wait any more
   semaphore->queue.ServeAllAndRelease();
   semaphore->queue.WaitUntilLeft();
   VYR_FreeMemory(semaphore);
@@ -62,7 +64,8 @@ bool VYR_WaitSemaphoreTimeout(VYR_Semaphore *semaphore, int32_t timeout) {
 static bool AddPost(VYR_Semaphore *semaphore) {
   uint32_t count = semaphore->count.load(std::memory_order_relaxed);
   while (count != kWaiting)
-    if (semaphore->count.compare_exchange_weak(count, count + 1, std::memory_order_release)) return true;
+    if (semaphore->count.compare_exchange_weak(count, std::min(count + 1, kMost), std::memory_order_release))
+      return true;
   return false;
 }
 

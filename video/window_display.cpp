@@ -1,4 +1,6 @@
 // Which display a window is on, and what follows when that changes. The video thread.
+#include <initializer_list>
+
 #include "displays_p.h"
 #include "events/events_p.h"
 #include "events/window_ref_p.h"
@@ -31,9 +33,10 @@ VYR_DisplayID VYR_GetDisplayForWindowPosition(VYR_Window *window) {
   return display ? display : VYR_GetPrimaryDisplay();
 }
 
+// The one that was asked for, if it is still there, or where the window will be.
 static VYR_DisplayID DisplayToFill(const VYR_Window *window) {
-  if (window->current_fullscreen_mode.displayID) return window->current_fullscreen_mode.displayID;
-  if (window->pending_displayID) return window->pending_displayID;
+  for (VYR_DisplayID display : {window->current_fullscreen_mode.displayID, window->pending_displayID})
+    if (display && VYR_GetVideoDisplay(display)) return display;
   int x = window->last_position_pending ? window->pending.x : window->x;
   int y = window->last_position_pending ? window->pending.y : window->y;
   if (VYR_DisplayID display = VYR_GetDisplayAtOrigin(x, y)) return display;

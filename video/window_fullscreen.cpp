@@ -88,6 +88,7 @@ static bool Enter(VYR_Window *window, FullscreenOperation operation, bool commit
   const VYR_DisplayID id = display->id;
   auto *mode = const_cast<VYR_DisplayMode *>(VYR_GetWindowFullscreenMode(window));
   const bool exclusive = window->fullscreen_exclusive = mode;
+  window->pending_displayID = id;  // drivers look there first
   if (!mode) window->current_fullscreen_mode = {};
   VYR_Rect place = {0, 0, mode ? mode->w : display->desktop_mode.w, mode ? mode->h : display->desktop_mode.h};
 
@@ -102,6 +103,11 @@ static bool Enter(VYR_Window *window, FullscreenOperation operation, bool commit
   if (!VYR_SetDisplayModeForDisplay(display, mode)) return false;
   if (ref.Gone() || !(display = VYR_GetVideoDisplay(id))) return true;
   display->fullscreen_active = exclusive;
+  if (!(window->flags & VYR_WINDOW_FULLSCREEN)) {
+    // A later report would look for the mode again, as if the user had moved a full-screen window.
+    VYR_SendWindowEvent(window, VYR_EVENT_WINDOW_DISPLAY_CHANGED, int(id), 0);
+    if (ref.Gone() || !(display = VYR_GetVideoDisplay(id))) return true;
+  }
   if (commit && !Commit(window, display, operation)) return false;
   if (ref.Gone() || !(display = VYR_GetVideoDisplay(id))) return true;
   if (!(window->flags & VYR_WINDOW_FULLSCREEN)) {  // not yet

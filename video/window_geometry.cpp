@@ -39,6 +39,13 @@ static bool Centre(VYR_Window *window, VYR_DisplayID display, int *x, int *y) {
   return true;
 }
 
+static VYR_DisplayID DisplayAt(VYR_Window *window, int x, int y) {
+  const VYR_Rect &size = WantedSize(window);
+  VYR_RelativeToGlobalForWindow(window, x, y, &x, &y);
+  VYR_DisplayID display = VYR_GetDisplayAtOrigin(x, y);
+  return display ? display : VYR_GetDisplayForPositionRect(x, y, size.w, size.h);
+}
+
 bool VYR_SetWindowPosition(VYR_Window *window, int x, int y) {
   if (!CheckWindow(window)) return false;
   VYR_VideoDevice *device = VYR_GetVideoDevice();
@@ -46,7 +53,7 @@ bool VYR_SetWindowPosition(VYR_Window *window, int x, int y) {
   window->pending_displayID = 0;
   if (IsUndefinedPosition(x)) x = window->windowed.x;
   if (IsUndefinedPosition(y)) y = window->windowed.y;
-  if (!IsCenteredPosition(x) && !IsCenteredPosition(y)) window->pending_displayID = VYR_GetDisplayAtOrigin(x, y);
+  if (!IsCenteredPosition(x) && !IsCenteredPosition(y)) window->pending_displayID = DisplayAt(window, x, y);
   else if (!Centre(window, display, &x, &y)) return false;
 
   window->pending.x = x;

@@ -30,23 +30,6 @@ void Aim(VYR_BlitInfo &info, const SurfaceRecord *source, const VYR_Rect &from, 
   info.dst_skip = destination->pitch - to.w * bytes;
 }
 
-// Locks a surface that needs it, for as long as this lives.
-class Lock {
- public:
-  explicit Lock(VYR_Surface *surface) : surface_(surface->flags & VYR_SURFACE_MUST_LOCK ? surface : nullptr) {
-    held_ = !surface_ || VYR_LockSurface(surface_);
-  }
-  ~Lock() {
-    if (surface_ && held_) VYR_UnlockSurface(surface_);
-  }
-  Lock(const Lock &) = delete;
-  bool held() const { return held_; }
-
- private:
-  VYR_Surface *surface_;
-  bool held_;
-};
-
 // The pairs of 32-bit formats that windows and pictures mostly have.
 bool IsCommon(uint32_t from, uint32_t to) {
   const bool source = from == VYR_PIXELFORMAT_XRGB8888 || from == VYR_PIXELFORMAT_XBGR8888 ||
@@ -82,8 +65,7 @@ VYR_BlitFunc Choose(SurfaceRecord *source, const SurfaceRecord *destination) {
 
 bool VYR_DoSoftwareBlit(VYR_Surface *source, const VYR_Rect *source_rect, VYR_Surface *destination,
                         const VYR_Rect *destination_rect) {
-  Lock lock(destination);  // never the source: that would drop its run-length encoding
-  if (!lock.held()) return false;
+  SurfaceLock lock(destination);  // never the source: that would drop its run-length encoding
   VYR_BlitMap &map = Inside(source)->map;
   Aim(map.info, Inside(source), *source_rect, Inside(destination), *destination_rect);
   reinterpret_cast<VYR_BlitFunc>(map.data)(&map.info);

@@ -5,6 +5,7 @@
 
 #include "pixels/blit/choose.h"
 #include "pixels/blit/pixel.h"
+#include "pixels/stretch_p.h"
 
 namespace {
 
@@ -167,7 +168,6 @@ class Composer {
         source_(*info.src_fmt, info.src_pal, functions),
         destination_(*info.dst_fmt, info.dst_pal, functions),
         finder_(info.palette_lookup, info.dst_pal),
-        scaled_(info.src_w != info.dst_w || info.src_h != info.dst_h),
         keyed_(recipe.keyed),
         key_mask_(source_.indexed() ? ~0u : info.src_fmt->Rmask | info.src_fmt->Gmask | info.src_fmt->Bmask),
         key_(info.colorkey & key_mask_) {
@@ -183,19 +183,14 @@ class Composer {
   void Run() {
     const int bits = info_.src_fmt->bits_per_pixel;
     const bool one_step = source_.words() + destination_.words() + !combine_ == 2;
-    if (one_step && !scaled_ && !keyed_ && bits >= 8) return Part(WholeOf(info_));
-    Stepper rows(info_.src_h, info_.dst_h);
+    if (one_step && !keyed_ && bits >= 8) return Part(WholeOf(info_));
+    const uint8_t *row = info_.src;
     uint8_t *to = info_.dst;
-    for (int y = 0; y < info_.dst_h; ++y, to += info_.dst_pitch) {
-      const uint8_t *row = info_.src + rows.Next() * info_.src_pitch;
-      Stepper columns(info_.src_w, info_.dst_w);
+    for (int y = 0; y < info_.dst_h; ++y, row += info_.src_pitch, to += info_.dst_pitch) {
       for (int x = 0; x < info_.dst_w; x += kChunk) {
         const int count = std::min(kChunk, info_.dst_w - x);
-        const uint8_t *pixels = row + ptrdiff_t(x) * source_.bytes();
-        if (scaled_)
-          pixels = Gather(row, columns, count);
-        else if (bits < 8)
-          pixels = Unpack(row + x * bits / 8, count);
+        const uint8_t *pixels =
+            bits < 8 ? Unpack(row + x * bits / 8, count) : row + ptrdiff_t(x) * source_.bytes();
         uint8_t *part = to + ptrdiff_t(x) * destination_.bytes();
         if (keyed_)
           Parts(part, pixels, count);
@@ -229,20 +224,10 @@ class Composer {
     destination_.PrepareToReduce(layout, true);
   }
 
-  // Scaled pixels, side by side.
-  const uint8_t *Gather(const uint8_t *row, Stepper &columns, int count) {
-    WithSize([&]<int bytes>() {
-      Stepper column = columns;  // a copy that the stores cannot touch
-      for (int i = 0; i < count; ++i) memcpy(pixels_ + i * bytes, row + column.Next() * bytes, bytes);
-      columns = column;
-    });
-    return pixels_;
-  }
-
   // Indices of fewer than eight bits as bytes.
   const uint8_t *Unpack(const uint8_t *row, int count) {
-    UnpackIndices(pixels_, row, info_.src_pixel_offset, count, info_.src_fmt->format);
-    return pixels_;
+    UnpackIndices(indices_, row, info_.src_pixel_offset, count, info_.src_fmt->format);
+    return indices_;
   }
 
   // What lies between the pixels of the colour key.
@@ -296,20 +281,41 @@ class Composer {
   const VYR_BlitInfo &info_;
   Side source_, destination_;
   IndexFinder finder_;
-  const bool scaled_, keyed_;
+  const bool keyed_;
   const uint32_t key_mask_, key_;
   bool same_ = false, reads_ = false;
   CombineRows combine_ = nullptr;
   Combination combination_;
-  uint8_t pixels_[kChunk * 4], source_words_[kChunk * 4], destination_words_[kChunk * 4];
+  uint8_t indices_[kChunk], source_words_[kChunk * 4], destination_words_[kChunk * 4];
 };
+
+// Piece by piece: scales the source's pixels, and composes them while they are in the cache.
+void ComposeScaled(const VYR_BlitInfo &info, const Recipe &recipe) {
+  alignas(32) uint8_t pixels[8192];
+  const int bytes = info.src_fmt->bytes_per_pixel;
+  const StretchAxis columns = VYR_StretchSetupAxis(info.src_w, info.dst_w, false),
+                    rows = VYR_StretchSetupAxis(info.src_h, info.dst_h, false);
+  VYR_BlitInfo piece = info;
+  piece.src = pixels;
+  for (int x = 0; x < info.dst_w; x += piece.dst_w) {
+    piece.src_w = piece.dst_w = std::min(kChunk, info.dst_w - x);
+    piece.src_pitch = piece.src_w * bytes;
+    for (int y = 0; y < info.dst_h; y += piece.dst_h) {
+      piece.src_h = piece.dst_h = std::min(int(sizeof pixels) / piece.src_pitch, info.dst_h - y);
+      piece.dst = info.dst + ptrdiff_t(y) * info.dst_pitch + ptrdiff_t(x) * info.dst_fmt->bytes_per_pixel;
+      StretchRows({info.src, info.src_pitch, pixels, piece.src_pitch, PartOfAxis(rows, y, piece.dst_h)}, bytes,
+                  PartOfAxis(columns, x, piece.dst_w), false);
+      Compose(&piece, recipe);
+    }
+  }
+}
 
 }  // namespace
 
 void Compose(const VYR_BlitInfo *info, const Recipe &recipe) {
   const RowFunctions &functions = BestRows();
-  if (HasWords(*info->src_fmt) && HasWords(*info->dst_fmt) && info->src_w == info->dst_w && info->src_h == info->dst_h)
-    return ComposeWords(*info, recipe, functions);
+  if (info->src_w != info->dst_w || info->src_h != info->dst_h) return ComposeScaled(*info, recipe);
+  if (HasWords(*info->src_fmt) && HasWords(*info->dst_fmt)) return ComposeWords(*info, recipe, functions);
   Composer(*info, recipe, functions).Run();
 }
 

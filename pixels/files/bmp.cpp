@@ -16,6 +16,7 @@ class BMPDecoder {
 
   VYR_Surface *Decode() {
     if (start_ < 0) return nullptr;
+    VYR_ClearError();
     if (!VYR_IsBMP(stream_)) return VYR_SetError("File is not a Windows BMP file"), nullptr;
     if (ReadHeaders() && CheckHeaders() && MakeSurface() && ReadPalette() && ReadPixels()) return surface_.Take();
     VYR_SeekIO(stream_, start_, VYR_IO_SEEK_START);
@@ -105,6 +106,7 @@ class BMPDecoder {
       const uint8_t *from = file + i * entry;
       colors[i] = {from[2], from[1], from[0], 255};
     }
+    memset(palette->colors, 0, sizeof colors);  // damaged runs may ask for those behind the last one
     palette->ncolors = int(colors_used_);
     return VYR_SetPaletteColors(palette, colors, 0, palette->ncolors);
   }

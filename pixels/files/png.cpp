@@ -14,6 +14,7 @@ constexpr uint32_t Tag(const char (&name)[5]) {
   return uint32_t(name[0]) << 24 | uint32_t(name[1]) << 16 | uint32_t(name[2]) << 8 | uint32_t(name[3]);
 }
 constexpr uint32_t kLargestSide = 1 << 24, kLargestData = 1 << 30;
+constexpr size_t kMostFromOneByte = 4 * 258;  // four repeats, the longest there are
 
 bool Corrupt() { return VYR_SetError("Corrupt PNG"); }
 
@@ -42,7 +43,9 @@ class PNGDecoder {
 
  private:
   bool ReadChunks() {
-    if (reader_.Get32BE() != 0x89504E47 || reader_.Get32BE() != 0x0D0A1A0A) return VYR_SetError("Not a PNG");
+    if (reader_.Get32BE() != 0x89504E47 || reader_.Get32BE() != 0x0D0A1A0A) {
+      return VYR_SetError("Image not of any known type, or corrupt");
+    }
     for (;;) {
       uint32_t length = reader_.Get32BE(), type = reader_.Get32BE();
       if (type == Tag("IEND")) return have_data_ || Corrupt();
@@ -152,6 +155,7 @@ class PNGDecoder {
     int pass_count = interlaced_ ? 7 : 1;
     size_t raw_size = 0;
     for (int i = 0; i < pass_count; ++i) raw_size += PassSize(passes[i]);
+    if (raw_size / kMostFromOneByte > data_size_) return Corrupt();
     OwnedMemory<uint8_t> raw(static_cast<uint8_t *>(VYR_AllocateMemory(raw_size + kInflateSlack)));
     if (!raw || !Decompress(raw.Get(), raw_size)) return false;
     data_.Reset();

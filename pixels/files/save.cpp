@@ -176,14 +176,14 @@ bool MakePNG(SaveSource *source, int transparent, PNGFile *file) {
   return (done && !file->Bytes().Failed()) || VYR_SetError("Failed to convert and save image");
 }
 
-bool SavePNG(VYR_Surface *surface, VYR_IOStream *stream) {
+bool EncodePNG(VYR_Surface *surface, PNGFile *file) {
+  if (!CheckSource(surface)) return false;
   uint32_t key = 0;
   bool has_key = IsIndexed(surface->format) && VYR_SurfaceHasColorKey(surface) && VYR_GetSurfaceColorKey(surface, &key);
   SaveSource source(surface);
-  PNGFile file;
-  return PreparePNG(&source, surface) && MakePNG(&source, has_key ? int(key) : -1, &file) &&
-         WriteAll(stream, file.Bytes().Data(), file.Bytes().Count());
+  return PreparePNG(&source, surface) && MakePNG(&source, has_key ? int(key) : -1, file);
 }
+bool WritePNG(PNGFile *file, VYR_IOStream *stream) { return WriteAll(stream, file->Bytes().Data(), file->Bytes().Count()); }
 
 bool CloseAfter(VYR_IOStream *stream, bool close_stream, bool result) {
   return (!close_stream || VYR_CloseIO(stream)) && result;
@@ -205,13 +205,14 @@ bool VYR_SaveBMP(VYR_Surface *surface, const char *file) {
 }
 
 bool VYR_SavePNGToStream(VYR_Surface *surface, VYR_IOStream *stream, bool close_stream) {
-  bool saved = CheckSource(surface) && (stream ? SavePNG(surface, stream) : InvalidParameter("dst"));
-  return stream ? CloseAfter(stream, close_stream, saved) : false;
+  PNGFile file;
+  if (!stream) return VYR_SurfaceValid(surface) ? InvalidParameter("dst") : VYR_InvalidSurfaceError();
+  return CloseAfter(stream, close_stream, EncodePNG(surface, &file) && WritePNG(&file, stream));
 }
 
-bool VYR_SavePNG(VYR_Surface *surface, const char *file) {
-  if (!CheckSource(surface)) return false;
-  if (IsIndexed(surface->format) && !Inside(surface)->palette) return VYR_SetError("Indexed surfaces must have a palette");
-  VYR_IOStream *stream = morphos_file_open(file, "wb");
-  return stream && VYR_SavePNGToStream(surface, stream, true);
+// A file that is there already stays as it is when the new one can't be made.
+bool VYR_SavePNG(VYR_Surface *surface, const char *name) {
+  PNGFile file;
+  VYR_IOStream *stream = EncodePNG(surface, &file) ? morphos_file_open(name, "wb") : nullptr;
+  return stream && CloseAfter(stream, true, WritePNG(&file, stream));
 }

@@ -49,23 +49,22 @@ bool GetYUVPlanes(int width, int height, VYR_PixelFormat format, const void *pix
 
 // Pitch and size in 32 bits, as surfaces hold them.
 bool VYR_CalculateYUVSize(VYR_PixelFormat format, int width, int height, size_t *size, size_t *pitch) {
-  uint32_t w = uint32_t(width), h = uint32_t(height), pixels, chroma, total;
+  bool planar = IsPlanar(format);
+  uint32_t w = uint32_t(width), h = uint32_t(height), luma = 0, chroma, total;
+  if (planar && !CheckedMultiply(w, h, &luma)) return VYR_SetError("width * height would overflow");
   if (w == ~0u) return VYR_SetError("width + 1 would overflow");
-  if (h == ~0u && !IsPackedYUV(format)) return VYR_SetError("height + 1 would overflow");
+  if (planar && h == ~0u) return VYR_SetError("height + 1 would overflow");
   uint32_t groups = (w + 1) / 2;
+  if (!CheckedMultiply(groups, planar ? (h + 1) / 2 : h, &chroma)) return VYR_SetError("width * height would overflow");
   if (IsPackedYUV(format)) {
-    if (!CheckedMultiply(groups, h, &pixels)) return VYR_SetError("width * height would overflow");
     if (pitch && int32_t(w + 1) < 0) return VYR_SetError("width * 4 would overflow");
-    if (size && pixels >= 0x40000000) return VYR_SetError("plane * 4 would overflow");
+    if (size && chroma >= 0x40000000) return VYR_SetError("plane * 4 would overflow");
     if (pitch) *pitch = groups * 4;
-    if (size) *size = pixels * 4;
+    if (size) *size = chroma * 4;
     return true;
   }
-  if (!IsPlanar(format) || format == VYR_PIXELFORMAT_P010) return NotSupported();
-  if (!CheckedMultiply(w, h, &pixels) || !CheckedMultiply(groups, (h + 1) / 2, &chroma)) {
-    return VYR_SetError("width * height would overflow");
-  }
-  if (size && !CheckedAdd(pixels, chroma, &total)) return VYR_SetError("Y + U would overflow");
+  if (!planar || format == VYR_PIXELFORMAT_P010) return NotSupported();
+  if (size && !CheckedAdd(luma, chroma, &total)) return VYR_SetError("Y + U would overflow");
   if (size && !CheckedAdd(total, chroma, &total)) return VYR_SetError("Y + U + V would overflow");
   if (pitch) *pitch = w;
   if (size) *size = total;
@@ -84,7 +83,7 @@ class FrameConverter {
     for (int y = 0; y < height_; ++y) {
       bool chroma = to_.packed || y % 2 == 0;
       uint8_t *luma = Line(4);
-      if (!SameLuma()) GatherSamples(from_.y + ptrdiff_t(y) * from_.y_stride, from_.y_step, luma, width_);
+      if (!SameLuma()) ReadLuma(y, luma);
       if (chroma) ReadChroma(y);
       if (!SameLuma()) WriteLuma(y, luma);
       if (!chroma) continue;
@@ -98,10 +97,13 @@ class FrameConverter {
   uint8_t *Line(int index) const { return lines_ + size_t(index) * groups_; }
   bool SameLuma() const { return from_.y == to_.y && from_.y_stride == to_.y_stride && from_.y_step == to_.y_step; }
 
-  void WriteLuma(int y, uint8_t *luma) {
-    uint8_t *row = to_.y + ptrdiff_t(y) * to_.y_stride;
-    if (width_ % 2) luma[width_] = luma[width_ - 1];
-    ScatterSamples(luma, row, to_.y_step, to_.packed ? 2 * groups_ : width_);
+  // The last group of a packed row has two samples in any case.
+  void ReadLuma(int y, uint8_t *luma) {
+    GatherSamples(from_.y + ptrdiff_t(y) * from_.y_stride, from_.y_step, luma, from_.packed ? 2 * groups_ : width_);
+    if (!from_.packed && width_ % 2) luma[width_] = luma[width_ - 1];
+  }
+  void WriteLuma(int y, const uint8_t *luma) {
+    ScatterSamples(luma, to_.y + ptrdiff_t(y) * to_.y_stride, to_.y_step, to_.packed ? 2 * groups_ : width_);
   }
 
   void ReadChroma(int y) {
@@ -126,7 +128,7 @@ void CopyRows(const uint8_t *from, int from_stride, uint8_t *to, int to_stride, 
   for (; rows > 0; --rows, from += from_stride, to += to_stride) memmove(to, from, size_t(bytes));
 }
 
-void CopyFrame(VYR_PixelFormat format, const YUVPlanes &from, const YUVPlanes &to, int width, int height) {
+void CopyFrame(const YUVPlanes &from, const YUVPlanes &to, int width, int height) {
   int groups = (width + 1) / 2, chroma_rows = (height + 1) / 2;
   if (from.packed) {
     uint8_t *source = std::min({from.y, from.u, from.v}), *target = std::min({to.y, to.u, to.v});
@@ -162,21 +164,26 @@ bool VYR_ConvertPixels_YUV_to_YUV(int width, int height, VYR_PixelFormat source_
   if (source_colorspace != destination_colorspace) {
     return VYR_SetError("VYR_ConvertPixels_YUV_to_YUV: colorspace conversion not supported");
   }
-  bool in_place = source == destination;
-  if (in_place && source_format == destination_format) return true;
+  bool in_place = source == destination, same = source_format == destination_format;
+  if (in_place && same) return true;
+  auto is_known = [](VYR_PixelFormat format) { return IsPlanar(format) || IsPackedYUV(format); };
+  const char *from_name = VYR_GetPixelFormatName(source_format), *to_name = VYR_GetPixelFormatName(destination_format);
+  if (same && !is_known(source_format)) {
+    return VYR_SetError("VYR_ConvertPixels_YUV_to_YUV_Copy: Unsupported YUV format: %s", from_name);
+  }
+  bool deep = source_format == VYR_PIXELFORMAT_P010 || destination_format == VYR_PIXELFORMAT_P010;
+  if (!same && (deep || !is_known(source_format) || !is_known(destination_format))) {
+    bool planar = IsPlanar(source_format) && IsPlanar(destination_format);
+    return VYR_SetError("%s: Unsupported YUV conversion: %s -> %s", planar ? "VYR_ConvertPixels_Planar2x2_to_Planar2x2"
+                                                                           : "VYR_ConvertPixels_YUV_to_YUV",
+                        from_name, to_name);
+  }
   YUVPlanes from, to;
   if (!DescribeYUV(width, height, source_format, source, source_pitch, &from) ||
       !DescribeYUV(width, height, destination_format, destination, destination_pitch, &to)) {
     return false;
   }
-  if (source_format == destination_format) {
-    CopyFrame(source_format, from, to, width, height);
-    return true;
-  }
-  if (source_format == VYR_PIXELFORMAT_P010 || destination_format == VYR_PIXELFORMAT_P010) {
-    return VYR_SetError("VYR_ConvertPixels_YUV_to_YUV: Unsupported YUV conversion: %s -> %s",
-                        VYR_GetPixelFormatName(source_format), VYR_GetPixelFormatName(destination_format));
-  }
+  if (same) return CopyFrame(from, to, width, height), true;
   if (in_place && from.packed != to.packed) return VYR_SetError("Can't change YUV plane types in-place");
   OwnedMemory<uint8_t> chroma, lines(static_cast<uint8_t *>(VYR_AllocateMemory(size_t(width + 1) / 2 * 6 + 2)));
   if (!lines || (in_place && !from.packed && !SetChromaAside(&from, height, &chroma))) return false;

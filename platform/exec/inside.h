@@ -5,19 +5,13 @@
 
 #include <proto/exec.h>
 
+#include "base/pause.h"
+
 inline namespace morphos {
 
 // Sleeps while the word has this value; may return early. timeout in nanoseconds, below 0 without limit.
 void SleepOn(std::atomic<uint32_t> *word, uint32_t value, int64_t timeout = -1);
 void WakeSleepers(std::atomic<uint32_t> *word, int most = 1);
-
-inline void Pause() {
-#if defined __x86_64__ || defined __i386__
-  __builtin_ia32_pause();
-#elif defined __powerpc__
-  asm volatile("or 27,27,27" ::: "memory");
-#endif
-}
 
 // A lock in one word for a few instructions: 0 free, 1 held, 2 held and others sleep. Not recursive.
 class ShortLock {

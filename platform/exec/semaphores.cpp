@@ -83,14 +83,15 @@ bool TryAgain(SignalSemaphore *s, Waiter *waiter) {
 
 void WaitInQueue(SignalSemaphore *s, Task *task) {
   for (int tries = 0; tries < 60; ++tries) {
-    Pause();
+    PauseProcessor();
     if (TryTake(s, task)) return;
   }
   Waiter waiter{task};
   if (!Enqueue(s, &waiter)) return;
   LetOthersIn others;
   for (;;) {
-    for (int tries = 0; tries < 100 && waiter.word.load(std::memory_order_relaxed) == Waiter::kWaits; ++tries) Pause();
+    for (int tries = 0; tries < 100 && waiter.word.load(std::memory_order_relaxed) == Waiter::kWaits; ++tries)
+      PauseProcessor();
     uint32_t word = Waiter::kWaits;
     if (waiter.word.compare_exchange_strong(word, Waiter::kSleeps, std::memory_order_acquire)) word = Waiter::kSleeps;
     for (; word == Waiter::kSleeps; word = waiter.word.load(std::memory_order_acquire)) SleepOn(&waiter.word, word);

@@ -35,7 +35,7 @@ void WakeSleepers(std::atomic<uint32_t> *word, int most) {
 
 void ShortLock::Contend() {
   for (int tries = 0; tries < 100; ++tries) {
-    Pause();
+    PauseProcessor();
     uint32_t free = 0;
     if (word_.load(std::memory_order_relaxed)) continue;
     if (word_.compare_exchange_weak(free, 1, std::memory_order_acquire)) return;

@@ -185,8 +185,8 @@ TEST_F(Ahi, PlaysInTheNearestFormatThatTheSystemHas) {
     EXPECT_EQ(spec.channels, c.opened.channels);
     EXPECT_EQ(spec.freq, c.opened.freq);
     for (uint32_t i = 0; i < length; i += VYR_AUDIO_BYTESIZE(spec.format)) {
-      int32_t sample = VYR_AUDIO_BITSIZE(spec.format) == 32 ? *reinterpret_cast<int32_t *>(sound + i)
-                                                            : *reinterpret_cast<int16_t *>(sound + i) << 16;
+      const bool wide = VYR_AUDIO_BITSIZE(spec.format) == 32;
+      const auto sample = int32_t(wide ? ReadU32LE(sound + i) : uint32_t{ReadU16LE(sound + i)} << 16);
       if (sample) played.push_back(sample / 2147483648.f);
     }
     if (frame.size() == 1) frame.push_back(frame[0]);

@@ -238,6 +238,22 @@ TEST(AudioStream, ReproducesASineAtAnotherRate) {
   }
 }
 
+// The same bits from every processor and build: the sums are made in one order, with the same roundings.
+TEST(AudioStream, GivesTheSameSamplesEverywhere) {
+  std::vector<uint8_t> in(6000);
+  for (size_t i = 0; i < in.size(); ++i) in[i] = uint8_t(i * i >> 3);
+  uint32_t crc = 0;
+  for (int channels : {1, 2, 6}) {
+    const VYR_AudioSpec from = {VYR_AUDIO_S16LE, channels, 44100}, to = {VYR_AUDIO_S32LE, 2, 48000};
+    uint8_t *out;
+    int length;
+    ASSERT_TRUE(VYR_ConvertAudioSamples(&from, in.data(), int(in.size()), &to, &out, &length));
+    crc = VYR_ComputeCRC32(crc, out, length);
+    VYR_FreeMemory(out);
+  }
+  EXPECT_EQ(crc, 0x7d3119eau);
+}
+
 // One stream gets segments of different kinds in pieces of any size, and is read in others. What comes out must be what
 // each segment gives in one go.
 TEST(AudioStream, GivesTheSameInPiecesAsAtOnce) {

@@ -2,11 +2,16 @@
 #include "tests/pixels/pictures.h"
 #include "tests/sweep.h"
 
-static const VYR_PixelFormat kVideo[] = {VYR_PIXELFORMAT_YV12, VYR_PIXELFORMAT_IYUV, VYR_PIXELFORMAT_NV12, VYR_PIXELFORMAT_NV21,
-                                         VYR_PIXELFORMAT_YUY2, VYR_PIXELFORMAT_UYVY, VYR_PIXELFORMAT_YVYU};
+static const VYR_PixelFormat kVideo[] = {VYR_PIXELFORMAT_YV12, VYR_PIXELFORMAT_IYUV, VYR_PIXELFORMAT_NV12,
+                                         VYR_PIXELFORMAT_NV21, VYR_PIXELFORMAT_YUY2, VYR_PIXELFORMAT_UYVY,
+                                         VYR_PIXELFORMAT_YVYU};
 static bool IsVideo(VYR_PixelFormat format) { return format >> 28 != 1; }
-static bool HasThreePlanes(VYR_PixelFormat format) { return format == VYR_PIXELFORMAT_YV12 || format == VYR_PIXELFORMAT_IYUV; }
-static bool HasTwoPlanes(VYR_PixelFormat format) { return format == VYR_PIXELFORMAT_NV12 || format == VYR_PIXELFORMAT_NV21; }
+static bool HasThreePlanes(VYR_PixelFormat format) {
+  return format == VYR_PIXELFORMAT_YV12 || format == VYR_PIXELFORMAT_IYUV;
+}
+static bool HasTwoPlanes(VYR_PixelFormat format) {
+  return format == VYR_PIXELFORMAT_NV12 || format == VYR_PIXELFORMAT_NV21;
+}
 
 static std::vector<VYR_PixelFormat> AllFormats() {
   std::vector<VYR_PixelFormat> formats(std::begin(kDrawable), std::end(kDrawable));
@@ -20,14 +25,16 @@ static Picture Converted(const Picture &picture, VYR_PixelFormat format) {
   return converted;
 }
 static Picture Sample(int width, int height, VYR_PixelFormat format, unsigned seed) {
-  return IsVideo(format) ? Converted(Noise(width, height, VYR_PIXELFORMAT_XRGB8888, seed), format) : Noise(width, height, format, seed);
+  return IsVideo(format) ? Converted(Noise(width, height, VYR_PIXELFORMAT_XRGB8888, seed), format)
+                         : Noise(width, height, format, seed);
 }
 
 // The same pixels with room between the rows.
 struct Block {
   explicit Block(const Picture &picture, int gap = 8) : pitch(picture->pitch + gap), h(picture->h) {
     bytes.resize(size_t(pitch) * size_t(h + 1) * 2);
-    EXPECT_TRUE(VYR_ConvertPixels(picture->w, h, picture->format, picture->pixels, picture->pitch, picture->format, bytes.data(), pitch));
+    EXPECT_TRUE(VYR_ConvertPixels(picture->w, h, picture->format, picture->pixels, picture->pitch, picture->format,
+                                  bytes.data(), pitch));
   }
   const uint8_t *Y() const { return bytes.data(); }
   const uint8_t *Chroma() const { return Y() + pitch * h; }
@@ -93,16 +100,20 @@ static bool Write(VYR_Texture *texture, const VYR_Rect *rect, const Picture &pic
   if (way == kPlanes && HasThreePlanes(format)) {
     const uint8_t *planes[] = {block.Chroma(), block.SecondChroma()};
     bool v_first = format == VYR_PIXELFORMAT_YV12;
-    return VYR_UpdateYUVTexture(texture, rect, block.Y(), block.pitch, planes[v_first], chroma, planes[!v_first], chroma);
+    return VYR_UpdateYUVTexture(texture, rect, block.Y(), block.pitch, planes[v_first], chroma, planes[!v_first],
+                                chroma);
   }
-  if (way == kPlanes) return HasTwoPlanes(format) && VYR_UpdateNVTexture(texture, rect, block.Y(), block.pitch, block.Chroma(), 2 * chroma);
+  if (way == kPlanes)
+    return HasTwoPlanes(format) &&
+           VYR_UpdateNVTexture(texture, rect, block.Y(), block.pitch, block.Chroma(), 2 * chroma);
   void *pixels;
   int pitch;
   VYR_Surface *surface = nullptr;
   if (way == kLock && !VYR_LockTexture(texture, rect, &pixels, &pitch)) return false;
   if (way == kSurface && !VYR_LockTextureToSurface(texture, rect, &surface)) return false;
   if (surface) pixels = surface->pixels, pitch = surface->pitch;
-  EXPECT_TRUE(VYR_ConvertPixels(picture->w, picture->h, format, picture->pixels, picture->pitch, format, pixels, pitch));
+  EXPECT_TRUE(
+      VYR_ConvertPixels(picture->w, picture->h, format, picture->pixels, picture->pitch, format, pixels, pitch));
   VYR_UnlockTexture(texture);
   return true;
 }
@@ -111,14 +122,17 @@ TEST(Texture, ShowsEveryFormatHoweverItIsFilled) {
   for (VYR_PixelFormat target : {VYR_PIXELFORMAT_XRGB8888, VYR_PIXELFORMAT_RGB565, VYR_PIXELFORMAT_INDEX8}) {
     Canvas canvas(23, 17, target);
     for (VYR_PixelFormat format : AllFormats()) {
-      for (VYR_TextureAccess access : {VYR_TEXTUREACCESS_STATIC, VYR_TEXTUREACCESS_STREAMING, VYR_TEXTUREACCESS_TARGET}) {
+      for (VYR_TextureAccess access :
+           {VYR_TEXTUREACCESS_STATIC, VYR_TEXTUREACCESS_STREAMING, VYR_TEXTUREACCESS_TARGET}) {
         if (format == VYR_PIXELFORMAT_INDEX8 && access == VYR_TEXTUREACCESS_TARGET) continue;
         for (Way way : {kUpdate, kPlanes, kLock, kSurface}) {
           bool planes = HasThreePlanes(format) || HasTwoPlanes(format), lock = way >= kLock;
-          bool possible = lock ? access == VYR_TEXTUREACCESS_STREAMING && (planes || !IsVideo(format)) : way == kUpdate || planes;
+          bool possible =
+              lock ? access == VYR_TEXTUREACCESS_STREAMING && (planes || !IsVideo(format)) : way == kUpdate || planes;
           Picture picture = Sample(23, 17, format, unsigned(way) + 1);
           VYR_Texture *texture = canvas.Make(picture, access);
-          ASSERT_EQ(Write(texture, nullptr, picture, way), possible) << VYR_GetPixelFormatName(format) << " " << access << " " << way;
+          ASSERT_EQ(Write(texture, nullptr, picture, way), possible)
+              << VYR_GetPixelFormatName(format) << " " << access << " " << way;
           if (possible) {
             Picture expected = Empty(23, 17, target);
             VYR_BlitSurface(Converted(picture, VYR_PIXELFORMAT_XRGB8888).get(), nullptr, expected.get(), nullptr);
@@ -138,15 +152,18 @@ TEST(Texture, TakesThePartOfAnUpdateThatItHasRoomFor) {
   Canvas canvas(23, 17, VYR_PIXELFORMAT_XRGB8888);
   for (VYR_PixelFormat format : AllFormats()) {
     Picture whole = Sample(23, 17, format, 1), part = Sample(14, 10, format, 2);
-    for (VYR_Rect place : {VYR_Rect{-6, -4, 14, 10}, {2, 4, 14, 10}, {18, -4, 14, 10}, {-6, 12, 14, 10}, {30, 0, 14, 10}}) {
+    for (VYR_Rect place :
+         {VYR_Rect{-6, -4, 14, 10}, {2, 4, 14, 10}, {18, -4, 14, 10}, {-6, 12, 14, 10}, {30, 0, 14, 10}}) {
       for (Way way : {kUpdate, kPlanes}) {
         VYR_Texture *texture = canvas.Make(whole, VYR_TEXTUREACCESS_STATIC);
         ASSERT_TRUE(Write(texture, nullptr, whole, kUpdate)) << VYR_GetError();
         if (Write(texture, &place, part, way)) {
           canvas.Draw(texture);
-          Picture expected = Converted(whole, VYR_PIXELFORMAT_XRGB8888), added = Converted(part, VYR_PIXELFORMAT_XRGB8888);
+          Picture expected = Converted(whole, VYR_PIXELFORMAT_XRGB8888),
+                  added = Converted(part, VYR_PIXELFORMAT_XRGB8888);
           VYR_BlitSurface(added.get(), nullptr, expected.get(), &place);
-          EXPECT_EQ(Difference(canvas.Result(), expected), 0) << VYR_GetPixelFormatName(format) << " " << place.x << "," << place.y;
+          EXPECT_EQ(Difference(canvas.Result(), expected), 0)
+              << VYR_GetPixelFormatName(format) << " " << place.x << "," << place.y;
         }
         VYR_DestroyTexture(texture);
       }
@@ -164,8 +181,10 @@ TEST(Texture, ChangesOnlyWhatIsDrawnAfterwards) {
     ASSERT_TRUE(Write(texture, nullptr, after, kLock) || Write(texture, nullptr, after, kUpdate));
     canvas.Draw(texture, 23);
     VYR_DestroyTexture(texture);  // with a command that still waits for it
-    EXPECT_EQ(Difference(canvas.Result(), Converted(before, VYR_PIXELFORMAT_XRGB8888)), 0) << VYR_GetPixelFormatName(format);
-    EXPECT_EQ(Difference(canvas.Result(), Converted(after, VYR_PIXELFORMAT_XRGB8888), 23), 0) << VYR_GetPixelFormatName(format);
+    EXPECT_EQ(Difference(canvas.Result(), Converted(before, VYR_PIXELFORMAT_XRGB8888)), 0)
+        << VYR_GetPixelFormatName(format);
+    EXPECT_EQ(Difference(canvas.Result(), Converted(after, VYR_PIXELFORMAT_XRGB8888), 23), 0)
+        << VYR_GetPixelFormatName(format);
   }
 }
 
@@ -173,9 +192,11 @@ TEST(Texture, RefusesLocksThatWouldLeaveIt) {
   Canvas canvas(8, 8, VYR_PIXELFORMAT_XRGB8888);
   void *pixels;
   int pitch;
-  for (VYR_PixelFormat format : {VYR_PIXELFORMAT_XRGB8888, VYR_PIXELFORMAT_RGB24, VYR_PIXELFORMAT_INDEX8, VYR_PIXELFORMAT_IYUV}) {
+  for (VYR_PixelFormat format :
+       {VYR_PIXELFORMAT_XRGB8888, VYR_PIXELFORMAT_RGB24, VYR_PIXELFORMAT_INDEX8, VYR_PIXELFORMAT_IYUV}) {
     VYR_Texture *texture = VYR_CreateTexture(canvas.renderer, format, VYR_TEXTUREACCESS_STREAMING, 8, 8);
-    for (VYR_Rect rect : {VYR_Rect{-1, 0, 4, 4}, {0, -1, 4, 4}, {5, 0, 4, 4}, {0, 5, 4, 4}, {1 << 30, 0, 1 << 30, 4}, {4, 4, -1, 1}}) {
+    for (VYR_Rect rect :
+         {VYR_Rect{-1, 0, 4, 4}, {0, -1, 4, 4}, {5, 0, 4, 4}, {0, 5, 4, 4}, {1 << 30, 0, 1 << 30, 4}, {4, 4, -1, 1}}) {
       EXPECT_FALSE(VYR_LockTexture(texture, &rect, &pixels, &pitch)) << rect.x << "," << rect.y;
     }
     VYR_UnlockTexture(texture);
@@ -188,7 +209,8 @@ TEST(Texture, ShowsCameraFrames) {
   void *frame = VYR_LoadFile("pixels/files/baseline.jpg", &size);
   ASSERT_TRUE(frame) << VYR_GetError();
   Picture expected = Empty(35, 19, VYR_PIXELFORMAT_XRGB8888);
-  ASSERT_TRUE(VYR_ConvertPixels(35, 19, VYR_PIXELFORMAT_MJPG, frame, int(size), expected->format, expected->pixels, expected->pitch));
+  ASSERT_TRUE(VYR_ConvertPixels(35, 19, VYR_PIXELFORMAT_MJPG, frame, int(size), expected->format, expected->pixels,
+                                expected->pitch));
   for (VYR_TextureAccess access : {VYR_TEXTUREACCESS_STATIC, VYR_TEXTUREACCESS_STREAMING}) {
     VYR_Texture *texture = VYR_CreateTexture(canvas.renderer, VYR_PIXELFORMAT_MJPG, access, 35, 19);
     EXPECT_TRUE(VYR_UpdateTexture(texture, nullptr, frame, int(size))) << VYR_GetError();
@@ -256,7 +278,8 @@ TEST(Texture, CarriesItsSettingsToWhatIsDrawn) {
     VYR_Texture *texture = canvas.Make(white, VYR_TEXTUREACCESS_STATIC);
     ASSERT_TRUE(Write(texture, nullptr, white, kUpdate));
     EXPECT_TRUE(VYR_SetTextureColorMod(texture, 100, 200, 0) && VYR_SetTextureAlphaMod(texture, 51));
-    EXPECT_TRUE(VYR_SetTextureBlendMode(texture, VYR_BLEND_ADD) && VYR_SetTextureScaleMode(texture, VYR_SCALEMODE_PIXELART));
+    EXPECT_TRUE(VYR_SetTextureBlendMode(texture, VYR_BLEND_ADD) &&
+                VYR_SetTextureScaleMode(texture, VYR_SCALEMODE_PIXELART));
     canvas.Draw(texture);
     EXPECT_EQ(PixelAt(canvas.Result(), 0), 0x142800u) << VYR_GetPixelFormatName(format);  // a fifth of the colour
 
@@ -300,7 +323,11 @@ TEST(Texture, SaysWhatItIsAndWhatItCannotBe) {
   EXPECT_EQ(VYR_GetNumberProperty(properties, "VYR.texture.width", 0), 5);
   EXPECT_EQ(VYR_GetRendererFromTexture(texture), canvas.renderer);
 
-  struct { VYR_PixelFormat format; int w, h; const char *error; } cases[] = {
+  struct {
+    VYR_PixelFormat format;
+    int w, h;
+    const char *error;
+  } cases[] = {
       {VYR_PIXELFORMAT_INDEX4MSB, 4, 4, "Invalid texture format"},
       {VYR_PIXELFORMAT_XRGB8888, 0, 4, "Texture dimensions can't be 0"},
       {VYR_PIXELFORMAT_XRGB8888, 4, 101, "Texture dimensions are limited to 100x100"},
@@ -312,7 +339,8 @@ TEST(Texture, SaysWhatItIsAndWhatItCannotBe) {
     EXPECT_STREQ(VYR_GetError(), c.error);
   }
   VYR_ClearProperty(VYR_GetRendererProperties(canvas.renderer), "VYR.renderer.max_texture_size");
-  EXPECT_FALSE(VYR_CreateTexture(canvas.renderer, VYR_PIXELFORMAT_RGBA128_FLOAT, VYR_TEXTUREACCESS_STREAMING, 1 << 15, 1 << 15));
+  EXPECT_FALSE(
+      VYR_CreateTexture(canvas.renderer, VYR_PIXELFORMAT_RGBA128_FLOAT, VYR_TEXTUREACCESS_STREAMING, 1 << 15, 1 << 15));
 }
 
 // ---- From surfaces
@@ -339,7 +367,8 @@ TEST(TextureFromSurface, ShowsTheSurface) {
         VYR_Color black[256] = {};
         if (VYR_Palette *palette = VYR_GetSurfacePalette(picture.get())) VYR_SetPaletteColors(palette, black, 0, 256);
         canvas.Draw(texture);
-        EXPECT_LE(Difference(canvas.Result(), expected), target == VYR_PIXELFORMAT_RGB565 ? 17 : 2)  // two steps of colour
+        EXPECT_LE(Difference(canvas.Result(), expected),
+                  target == VYR_PIXELFORMAT_RGB565 ? 17 : 2)  // two steps of colour
             << VYR_GetPixelFormatName(format) << (keyed ? " keyed to " : " to ") << VYR_GetPixelFormatName(target);
       }
     }

@@ -37,6 +37,12 @@ TEST(Semaphore, CountsPostsAndTriesWithoutWaiting) {
   EXPECT_EQ(VYR_GetSemaphoreValue(semaphore), 1u);
   VYR_DestroySemaphore(semaphore);
 
+  // As many posts as there can be once looked like a queue of waiting threads.
+  semaphore = VYR_CreateSemaphore(UINT32_MAX);
+  VYR_SignalSemaphore(semaphore);
+  EXPECT_TRUE(VYR_TryWaitSemaphore(semaphore));
+  VYR_DestroySemaphore(semaphore);
+
   EXPECT_FALSE(VYR_WaitSemaphoreTimeout(nullptr, 5));
   EXPECT_STREQ(VYR_GetError(), "Parameter 'sem' is invalid");
 }

@@ -339,7 +339,7 @@ TEST_F(MorphOS, UsesAllMonitors) {
   Take();
   EXPECT_EQ(VYR_GetDisplayForWindow(window), first);
   ASSERT_TRUE(VYR_SetWindowPosition(window, right.x + 10, 50));
-  EXPECT_EQ(VYR_GetDisplayForWindow(window), first) << "only a display's corner or centre moves it there";
+  EXPECT_EQ(VYR_GetDisplayForWindow(window), second);
 }
 
 TEST_F(MorphOS, FullScreenLosesNoWindow) {

@@ -1,7 +1,9 @@
 // Windows as applications use them, on the driver without a screen: one display of 1024 x 768.
+#include <control_intuition.h>
 #include <gtest/gtest.h>
 #include <vyr3/vyr3.h>
 
+#include <algorithm>
 #include <memory>
 #include <string>
 #include <vector>
@@ -198,6 +200,38 @@ TEST_F(Windows, FillTheScreenAndReturn) {
   EXPECT_EQ(PlaceOf(other), (Place{0, 0, 1024, 768}));
   VYR_SetWindowFullscreen(other, false);
   EXPECT_EQ(PlaceOf(other), (Place{507, 379, 10, 10}));
+}
+
+// On real screens, side by side.
+TEST_F(Windows, GoToOtherMonitorsAndReturn) {
+  VYR_Quit();
+  VYR_SetHint("VYR_VIDEO_DRIVER", "MorphOS");
+  morphos::AddMonitor("Beside", 1024, 768, "Beside");
+  ASSERT_TRUE(VYR_Init(VYR_INIT_VIDEO)) << VYR_GetError();
+  int count;
+  std::unique_ptr<VYR_DisplayID, decltype(&VYR_FreeMemory)> displays(VYR_GetDisplays(&count), VYR_FreeMemory);
+  VYR_DisplayID other = displays.get()[count - 1];
+  VYR_Rect bounds;
+  VYR_GetDisplayBounds(other, &bounds);
+
+  VYR_Window *window = CreateAt(30, 40, 200, 100);
+  for (int x : {bounds.x + 50, 30}) {
+    TakeEvents();
+    EXPECT_TRUE(VYR_SetWindowPosition(window, x, 40));
+    EXPECT_EQ(PlaceOf(window), (Place{x, 40, 200, 100}));
+    EXPECT_EQ(VYR_GetDisplayForWindow(window) == other, x != 30);
+    auto events = TakeEvents();
+    EXPECT_EQ(std::count(events.begin(), events.end(), VYR_EVENT_WINDOW_MOVED), 1);
+  }
+  VYR_DisplayMode mode;
+  ASSERT_TRUE(VYR_GetClosestFullscreenDisplayMode(other, 640, 480, 0, false, &mode)) << VYR_GetError();
+  EXPECT_TRUE(VYR_SetWindowFullscreenMode(window, &mode));
+  EXPECT_TRUE(VYR_SetWindowFullscreen(window, true)) << VYR_GetError();
+  EXPECT_EQ(PlaceOf(window), (Place{bounds.x, bounds.y, 640, 480}));
+  EXPECT_TRUE(VYR_SetWindowFullscreen(window, false)) << VYR_GetError();
+  EXPECT_EQ(PlaceOf(window), (Place{30, 40, 200, 100}));
+  VYR_Quit();
+  EXPECT_TRUE(morphos::RemoveMonitor("Beside"));
 }
 
 TEST_F(Windows, HidingOneLeavesTheOthersFocus) {

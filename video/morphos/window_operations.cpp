@@ -103,8 +103,6 @@ bool MOS_SetWindowPosition(VYR_VideoDevice *device, VYR_Window *window) {
   }
   bool stays = window->flags & VYR_WINDOW_EXTERNAL || DriverData(device)->custom_screen;
   if (changes && !stays && SystemWindow(window)) {
-    window->x = x;
-    window->y = y;
     MoveToDisplay(device, window, target);
   } else {
     VYR_Rect bounds = {};

@@ -111,9 +111,9 @@ static VYR_DisplayID FindTarget(VYR_Window *window, const VYR_VideoDisplay *disp
   auto take = [&id](VYR_DisplayID candidate) {
     if (!id) id = candidate;
   };
-  if (operation == kLeaveFullscreen) {
-    take(current);
-    take(requested);
+  if (operation == kLeaveFullscreen) {  // to where it came from
+    const VYR_Rect &place = window->windowed;
+    take(VYR_GetDisplayForPositionRect(place.x, place.y, place.w, place.h));
   } else {
     take(window->pending_displayID);
     take(VYR_GetDisplayForWindow(window));

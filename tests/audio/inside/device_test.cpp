@@ -1,19 +1,25 @@
 // Devices as drivers see them: buffers one by one, losses, changes of the default device and of formats, and many
 // threads that do all of it at once.
+#include <control_ahi.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 #include <vyr3/events.h>
 #include <vyr3/hints.h>
 #include <vyr3/init.h>
 #include <vyr3/memory.h>
 #include <vyr3/timer.h>
 
+#include <algorithm>
 #include <chrono>
 #include <cstdlib>
+#include <fstream>
 #include <functional>
 #include <memory>
 #include <random>
+#include <sstream>
 #include <vector>
 
+#include "audio/ahi/ahi_p.h"
 #include "audio/audio_p.h"
 
 namespace {
@@ -181,6 +187,31 @@ TEST_F(DeviceCore, ChangesItsFormatWhilePlaying) {
     EXPECT_TRUE(Grows(calls));
   }
   VYR_CloseAudioDevice(id);
+}
+
+TEST(AhiDriver, FallsSilentWhenTheWindowMenuSaysSo) {
+  const std::string file = testing::TempDir() + "muted.wav";
+  PlayToFile(file.c_str());
+  VYR_SetHintWithPriority("VYR_AUDIO_DRIVER", nullptr, VYR_HINT_OVERRIDE);
+  ASSERT_TRUE(VYR_InitSubSystem(VYR_INIT_AUDIO));
+  audio_driver->operations.provides_own_thread = true;
+  VYR_AudioDeviceID id = VYR_OpenAudioDevice(kPlayback, nullptr);
+  auto sing = [](void *, const VYR_AudioSpec *, float *buffer, int length) { std::fill_n(buffer, length / 4, .5f); };
+  VYR_SetAudioPostmixCallback(id, sing, nullptr);
+  VYR_AudioDevice *device = VYR_GetPhysicalAudioDevice(id);
+  VYR_ReleaseAudioDevice(device);
+  VYR_PlaybackAudioThreadSetup(device);
+  for (bool muted : {true, false}) {
+    MOS_SetAudioMuted(muted);
+    EXPECT_TRUE(VYR_PlaybackAudioThreadIterate(device));
+  }
+  VYR_PlaybackAudioThreadShutdown(device);
+  VYR_QuitSubSystem(VYR_INIT_AUDIO);
+  PlayToFile("/dev/null");
+  std::stringstream bytes;
+  bytes << std::ifstream(file, std::ios::binary).rdbuf();
+  EXPECT_EQ(bytes.str().find_first_not_of('\0', 44), 44u + 4096 + 1);
+  unlink(file.c_str());
 }
 
 // Some threads open, bind, pause, unbind, close and destroy as they like, while devices get lost and others take their

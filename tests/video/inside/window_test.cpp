@@ -83,7 +83,6 @@ class ScriptedWindows : public testing::Test {
 TEST_F(ScriptedWindows, ExclusiveModesEndWithTheirWindow) {
   for (bool destroy : {false, true}) {
     VYR_Window *window = Open();
-    VYR_SetWindowPosition(window, 1100, 100);
     ASSERT_TRUE(Request640(window, right));
     ASSERT_TRUE(VYR_SetWindowFullscreen(window, true));
     EXPECT_EQ(Asked(), "mode640 enter ");
@@ -172,6 +171,11 @@ TEST_F(ScriptedWindows, BelongToTheDisplayWithMostOfThem) {
   EXPECT_EQ(window->x, 1024 + 300);
   VYR_SetWindowPosition(window, VYR_WINDOWPOS_CENTERED_DISPLAY(left), VYR_WINDOWPOS_CENTERED);
   EXPECT_EQ(window->x, 412);
+  VYR_SetWindowPosition(window, 1500, 100);
+  EXPECT_EQ(window->pending_displayID, right);  // where the driver has to open it
+  VYR_DelVideoDisplay(right, false);
+  EXPECT_TRUE(VYR_SetWindowFullscreen(window, true));
+  EXPECT_EQ(Display(left)->fullscreen_window, window);
 }
 
 TEST_F(ScriptedWindows, KeepEverythingWhenMadeAnew) {
