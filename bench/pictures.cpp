@@ -2,6 +2,7 @@
 // peer: libpng
 // peer: libjpeg
 // peer: library yuv
+// uses: vyr3_image
 #include <cstdio>
 
 #include <jpeglib.h>
@@ -9,6 +10,7 @@
 #include <png.h>
 #include <vyr3/VYR_main.h>
 #include <vyr3/vyr3.h>
+#include <vyr3_image.h>
 
 #include <cmath>
 #include <cstring>
@@ -37,7 +39,8 @@ static VYR_Surface *MakePicture() {
 static std::vector<uint8_t> Written(VYR_Surface *picture) {
   png_image image = {};
   image.version = PNG_IMAGE_VERSION;
-  image.width = kWidth, image.height = kHeight, image.format = PNG_FORMAT_RGBA;
+  image.width = kWidth, image.height = kHeight;
+  image.format = picture->format == VYR_PIXELFORMAT_RGB24 ? PNG_FORMAT_RGB : PNG_FORMAT_RGBA;
   png_alloc_size_t size = 0;
   png_image_write_to_memory(&image, nullptr, &size, 0, picture->pixels, picture->pitch, nullptr);
   std::vector<uint8_t> file(size);
@@ -85,6 +88,32 @@ static void ReadJPEG(const std::vector<uint8_t> &file, uint8_t *pixels) {
   jpeg_destroy_decompress(&info);
 }
 
+// A PNG to a texture, beside what its codec alone takes to read it into memory.
+static void CompareTexture(const char *name, VYR_Surface *picture) {
+  static VYR_Surface *screen = VYR_CreateSurface(64, 64, VYR_PIXELFORMAT_XRGB8888);
+  static VYR_Renderer *renderer = VYR_CreateSoftwareRenderer(screen);
+  std::vector<uint8_t> file = Written(picture);
+  size_t row = size_t(kWidth) * (picture->format == VYR_PIXELFORMAT_RGB24 ? 3 : 4);
+  Compare(name, [&] {
+    VYR_DestroyTexture(IMG_LoadTextureFromStream(renderer, VYR_IOFromConstMem(file.data(), file.size()), true));
+  }, "libpng", [&] {
+    struct Source { const uint8_t *next; } source = {file.data()};
+    png_structp png = png_create_read_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, nullptr);
+    png_infop info = png_create_info_struct(png);
+    png_set_read_fn(png, &source, [](png_structp png, png_bytep to, size_t size) {
+      auto *from = static_cast<Source *>(png_get_io_ptr(png));
+      memcpy(to, from->next, size);
+      from->next += size;
+    });
+    png_read_info(png, info);
+    std::vector<uint8_t> pixels(row * kHeight);
+    std::vector<png_bytep> rows(kHeight);
+    for (int y = 0; y < kHeight; ++y) rows[y] = pixels.data() + y * row;
+    png_read_image(png, rows.data());
+    png_destroy_read_struct(&png, &info, nullptr);
+  }, 9);
+}
+
 int main() {
   VYR_Surface *picture = MakePicture();
   std::vector<uint8_t> png = Written(picture), jpeg = JPEG(picture), pixels(kWidth * kHeight * 4);
@@ -98,6 +127,10 @@ int main() {
     std::vector<uint8_t> out(kWidth * kHeight * 4);
     png_image_finish_read(&image, nullptr, out.data(), 0, nullptr);
   }, 7);
+  VYR_Surface *opaque = VYR_ConvertSurface(picture, VYR_PIXELFORMAT_RGB24);
+  CompareTexture("PNG to a texture", opaque);
+  CompareTexture("PNG with alpha to a texture", picture);
+  VYR_DestroySurface(opaque);
   Compare("a surface to PNG", [&] { VYR_SavePNGToStream(picture, VYR_IOFromDynamicMem(), true); },
           "libpng", [&] { Written(picture); }, 3);
   Compare("JPEG frame to RGBA", [&] {

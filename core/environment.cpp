@@ -13,6 +13,7 @@
 #include "frame/opener.h"
 #include "hash_table.h"
 #include "objects.h"
+#include "system/lock_p.h"
 
 struct VYR_Environment {
   VYR_Mutex *lock;
@@ -29,17 +30,6 @@ struct EnvironmentState {
   ProcessVariables process;
 };
 static PerOpener<EnvironmentState> state;
-
-namespace {
-class EnvironmentLock {
- public:
-  explicit EnvironmentLock(VYR_Environment *environment) : lock_(environment->lock) { VYR_LockMutex(lock_); }
-  ~EnvironmentLock() { VYR_UnlockMutex(lock_); }
-
- private:
-  VYR_Mutex *lock_;
-};
-}  // namespace
 
 static bool IsName(const char *name) { return name && *name && !strchr(name, '='); }
 
@@ -98,7 +88,7 @@ void VYR_QuitEnvironment() { Destroy(static_cast<VYR_Environment *>(VYR_SetAtomi
 
 const char *VYR_GetEnvironmentVariable(VYR_Environment *environment, const char *name) {
   if (!environment || !name || !*name) return nullptr;
-  EnvironmentLock lock(environment);
+  MutexLock lock(environment->lock);
   const void *value;
   VYR_FindInHashTable(environment->variables, name, &value);
   return VYR_GetPersistentString(static_cast<const char *>(value));
@@ -130,7 +120,7 @@ static bool ListVariable(void *userdata, const VYR_HashTable *, const void *name
 
 char **VYR_GetEnvironmentVariables(VYR_Environment *environment) {
   if (!environment) return InvalidParameter("env"), nullptr;
-  EnvironmentLock lock(environment);
+  MutexLock lock(environment->lock);
   VariableList list = {};
   VYR_IterateHashTable(environment->variables, ListVariable, &list);
   size_t pointers = (list.count + 1) * sizeof(char *);
@@ -146,7 +136,7 @@ bool VYR_SetEnvironmentVariable(VYR_Environment *environment, const char *name, 
   if (!environment) return InvalidParameter("env");
   if (!IsName(name)) return InvalidParameter("name");
   if (!value) return InvalidParameter("value");
-  EnvironmentLock lock(environment);
+  MutexLock lock(environment->lock);
   char *variable;
   if (VYR_FormatAllocString(&variable, "%s=%s", name, value) < 0) return false;
   if (InsertVariable(environment, variable, overwrite)) return true;
@@ -156,7 +146,7 @@ bool VYR_SetEnvironmentVariable(VYR_Environment *environment, const char *name, 
 bool VYR_UnsetEnvironmentVariable(VYR_Environment *environment, const char *name) {
   if (!environment) return InvalidParameter("env");
   if (!IsName(name)) return InvalidParameter("name");
-  EnvironmentLock lock(environment);
+  MutexLock lock(environment->lock);
   VYR_RemoveFromHashTable(environment->variables, name);
   return true;
 }

@@ -12,6 +12,7 @@
 
 #include "base/errors.h"
 #include "base/owner.h"
+#include "system/lock_p.h"
 
 struct Item {
   const void *key, *value;
@@ -65,34 +66,6 @@ constexpr uint32_t kDefaultCapacity = 4, kLargestCapacity = 0x4000000;
 static BucketArray *Array(const VYR_HashTable *table) { return table->array.load(std::memory_order_relaxed); }
 
 namespace {
-class ReadLock {
- public:
-  explicit ReadLock(const VYR_HashTable *table) : lock_(table->lock) {
-    if (lock_) VYR_LockRWLockForReading(lock_);
-  }
-  ~ReadLock() {
-    if (lock_) VYR_UnlockRWLock(lock_);
-  }
-  ReadLock(const ReadLock &) = delete;
-
- private:
-  VYR_RWLock *lock_;
-};
-
-class WriteLock {
- public:
-  explicit WriteLock(const VYR_HashTable *table) : lock_(table->lock) {
-    if (lock_) VYR_LockRWLockForWriting(lock_);
-  }
-  ~WriteLock() {
-    if (lock_) VYR_UnlockRWLock(lock_);
-  }
-  WriteLock(const WriteLock &) = delete;
-
- private:
-  VYR_RWLock *lock_;
-};
-
 // Around each change of the buckets, so that readers without a lock notice it. Not around callbacks.
 class Change {
  public:
@@ -159,7 +132,7 @@ void VYR_DestroyHashTable(VYR_HashTable *table) {
 
 void VYR_ClearHashTable(VYR_HashTable *table) {
   if (!table) return;
-  WriteLock lock(table);
+  WriteLock lock(table->lock);
   DestroyItems(table);
   Change change(table);
   BucketArray *array = Array(table);
@@ -243,7 +216,7 @@ static void Remove(VYR_HashTable *table, Bucket *bucket, const Item *replacement
 
 bool VYR_InsertIntoHashTable(VYR_HashTable *table, const void *key, const void *value, bool replace) {
   if (!table) return InvalidParameter("table");
-  WriteLock lock(table);
+  WriteLock lock(table->lock);
   Item item = {key, value, MixedHash(table, key), 1};
   if (Bucket *bucket = Find(table, key, item.hash)) {
     if (!replace) return VYR_SetError("key already exists and replace is disabled");
@@ -259,7 +232,7 @@ bool VYR_InsertIntoHashTable(VYR_HashTable *table, const void *key, const void *
 
 bool VYR_RemoveFromHashTable(VYR_HashTable *table, const void *key) {
   if (!table) return InvalidParameter("table");
-  WriteLock lock(table);
+  WriteLock lock(table->lock);
   Bucket *bucket = Find(table, key, MixedHash(table, key));
   if (bucket) Remove(table, bucket, nullptr);
   return bucket;
@@ -293,7 +266,7 @@ bool VYR_FindInHashTable(const VYR_HashTable *table, const void *key, const void
   uint32_t hash = MixedHash(table, key);
   Item item = {};
   if (!table->lock || !MatchesValuesOnly(table) || !Glance(table, key, hash, &item)) {
-    ReadLock lock(table);
+    ReadLock lock(table->lock);
     const Bucket *bucket = Find(table, key, hash);
     item = bucket ? bucket->Get() : Item();
   }
@@ -303,7 +276,7 @@ bool VYR_FindInHashTable(const VYR_HashTable *table, const void *key, const void
 
 bool VYR_HashTableEmpty(const VYR_HashTable *table) {
   if (!table) return InvalidParameter("table");
-  ReadLock lock(table);
+  ReadLock lock(table->lock);
   return !table->count;
 }
 
@@ -311,7 +284,7 @@ bool VYR_HashTableEmpty(const VYR_HashTable *table) {
 bool VYR_IterateHashTable(const VYR_HashTable *table, VYR_HashIterateCallback callback, void *userdata) {
   if (!table) return InvalidParameter("table");
   if (!callback) return InvalidParameter("callback");
-  ReadLock lock(table);
+  ReadLock lock(table->lock);
   for (uint32_t i = 0; i <= Array(table)->mask;) {
     Item item = Array(table)->buckets[i].Get();
     if (item.probes && !callback(userdata, table, item.key, item.value)) break;

@@ -19,6 +19,7 @@
 #include "base/owner.h"
 #include "frame/opener.h"
 #include "log_p.h"
+#include "system/lock_p.h"
 
 constexpr int kCategories = VYR_LOG_CATEGORY_CUSTOM;
 constexpr VYR_LogPriority kUnset = VYR_LOG_PRIORITY_INVALID;
@@ -45,17 +46,6 @@ struct LogState {
   void *output_userdata = nullptr;
 };
 static PerOpener<LogState> state;
-
-namespace {
-class MutexLock {
- public:
-  explicit MutexLock(VYR_Mutex *mutex) : mutex_(mutex) { VYR_LockMutex(mutex_); }
-  ~MutexLock() { VYR_UnlockMutex(mutex_); }
-
- private:
-  VYR_Mutex *mutex_;
-};
-}  // namespace
 
 static void DestroyLocks() {
   VYR_DestroyMutex(state->priority_lock);

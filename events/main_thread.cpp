@@ -9,7 +9,7 @@
 #include "base/owner.h"
 #include "events_p.h"
 #include "frame/opener.h"
-#include "lock_p.h"
+#include "system/lock_p.h"
 #include "pump_p.h"
 
 enum CallbackState { kPending, kComplete, kCanceled };

@@ -14,7 +14,7 @@
 #include "base/owner.h"
 #include "events_p.h"
 #include "frame/opener.h"
-#include "lock_p.h"
+#include "system/lock_p.h"
 #include "temporary_memory_p.h"
 #include "video/video_p.h"
 #include "watch_list_p.h"

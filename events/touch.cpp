@@ -10,7 +10,7 @@
 #include "core/objects.h"
 #include "events_p.h"
 #include "frame/opener.h"
-#include "lock_p.h"
+#include "system/lock_p.h"
 #include "mouse_p.h"
 #include "video/video_p.h"
 #include "window_ref_p.h"

@@ -11,7 +11,7 @@
 
 #include "events_p.h"
 #include "frame/opener.h"
-#include "lock_p.h"
+#include "system/lock_p.h"
 #include "pump_p.h"
 #include "queue_p.h"
 #include "system/timer_p.h"

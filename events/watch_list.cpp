@@ -3,7 +3,7 @@
 
 #include <vyr3/memory.h>
 
-#include "lock_p.h"
+#include "system/lock_p.h"
 
 static void NoteUse(VYR_EventWatchList *list) { list->in_use = list->filter.callback || list->count; }
 

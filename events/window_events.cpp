@@ -43,7 +43,9 @@ static bool Change(int *a, int *b, int new_a, int new_b) {
 static void Keep(VYR_Window *window, int VYR_Rect::*a, int VYR_Rect::*b, int new_a, int new_b) {
   if (window->flags & VYR_WINDOW_FULLSCREEN) return;
   Change(&(window->windowed.*a), &(window->windowed.*b), new_a, new_b);
-  if (window->flags & VYR_WINDOW_MAXIMIZED) return;
+  // A minimized window may be maximized behind its icon.
+  VYR_WindowFlags flags = window->flags & VYR_WINDOW_MINIMIZED ? window->pending_flags : window->flags;
+  if (flags & VYR_WINDOW_MAXIMIZED) return;
   Change(&(window->floating.*a), &(window->floating.*b), new_a, new_b);
 }
 

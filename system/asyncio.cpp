@@ -7,18 +7,7 @@
 #include "asyncio_p.h"
 #include "base/errors.h"
 #include "base/owner.h"
-
-namespace {
-class Held {
- public:
-  explicit Held(SignalSemaphore *lock) : lock_(lock) { ObtainSemaphore(lock); }
-  ~Held() { ReleaseSemaphore(lock_); }
-  Held(const Held &) = delete;
-
- private:
-  SignalSemaphore *lock_;
-};
-}  // namespace
+#include "lock_p.h"
 
 static VYR_AsyncIO *OpenFile(const char *file, const char *mode) {
   void *memory = VYR_AllocateMemory(sizeof(VYR_AsyncIO));
@@ -48,7 +37,7 @@ VYR_AsyncIO *VYR_AsyncIOFromFile(const char *file, const char *mode) {
 
 int64_t VYR_GetAsyncIOSize(VYR_AsyncIO *asyncio) {
   if (!asyncio) return InvalidParameter("asyncio"), -1;
-  Held held(&asyncio->stream_lock);
+  SemaphoreLock lock(&asyncio->stream_lock);
   return asyncio->stream ? VYR_GetIOSize(asyncio->stream) : (VYR_SetError("VYR_AsyncIO is closed"), -1);
 }
 
@@ -70,7 +59,7 @@ static bool StartTransfer(VYR_AsyncIOQueue *queue, const VYR_AsyncIOOutcome &out
   OwnedMemory<VYR_AsyncIOTask> task(MakeTask(queue, outcome));
   if (!task) return false;
   {
-    Held held(&outcome.asyncio->lock);
+    SemaphoreLock lock(&outcome.asyncio->lock);
     if (outcome.asyncio->closing) return VYR_SetError("VYR_AsyncIO is closing, can't start new tasks");
     ++outcome.asyncio->outstanding;
   }
@@ -93,7 +82,7 @@ bool VYR_CloseAsyncIO(VYR_AsyncIO *asyncio, bool flush, VYR_AsyncIOQueue *queue,
   if (!queue) return InvalidParameter("queue");
   VYR_AsyncIOTask *task;
   {
-    Held held(&asyncio->lock);
+    SemaphoreLock lock(&asyncio->lock);
     if (asyncio->closing) return VYR_SetError("Already closing");
     task = MakeTask(queue, {asyncio, VYR_ASYNCIO_TASK_CLOSE, {}, nullptr, 0, 0, 0, userdata});
     if (!task) return false;
@@ -146,7 +135,7 @@ static void Finish(VYR_AsyncIOTask *task) {
 }
 
 static VYR_AsyncIOTask *TakeCompleted(VYR_AsyncIOQueue *queue) {
-  Held held(&queue->ready.guard);
+  SemaphoreLock lock(&queue->ready.guard);
   return queue->completed.Take();
 }
 

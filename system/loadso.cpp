@@ -9,6 +9,7 @@
 #include "base/errors.h"
 #include "frame/opener.h"
 #include "loadso_p.h"
+#include "lock_p.h"
 
 struct OpenObjects {
   SignalSemaphore lock;  // guards all that follows
@@ -18,22 +19,15 @@ struct OpenObjects {
 };
 static PerOpener<OpenObjects> objects;
 
-class ObjectsLock {
- public:
-  ObjectsLock() { ObtainSemaphore(&objects->lock); }
-  ~ObjectsLock() { ReleaseSemaphore(&objects->lock); }
-  ObjectsLock(const ObjectsLock &) = delete;
-};
-
 static bool OpenDynload() {
-  ObjectsLock lock;
+  SemaphoreLock lock(&objects->lock);
   if (!objects->dynload) objects->dynload = OpenLibrary("dynload.library", 0);
   return objects->dynload || VYR_SetError("dynload.library is not available");
 }
 
 // An object that can't be remembered stays usable.
 static void Remember(void *handle) {
-  ObjectsLock lock;
+  SemaphoreLock lock(&objects->lock);
   if (objects->count == objects->capacity) {
     size_t capacity = objects->capacity ? objects->capacity * 2 : 8;
     void *grown = VYR_ReallocateMemory(objects->handles, capacity * sizeof(void *));
@@ -45,7 +39,7 @@ static void Remember(void *handle) {
 }
 
 static void Forget(void *handle) {
-  ObjectsLock lock;
+  SemaphoreLock lock(&objects->lock);
   for (size_t i = objects->count; i--;) {
     if (objects->handles[i] != handle) continue;
     objects->handles[i] = objects->handles[--objects->count];

@@ -9,6 +9,7 @@
 #include "core/hash_table.h"
 #include "core/objects.h"
 #include "frame/opener.h"
+#include "lock_p.h"
 #include "thread_p.h"
 #include "timer_p.h"
 
@@ -98,13 +99,6 @@ struct VYR_TimerData {
 };
 static PerOpener<VYR_TimerData> timers;
 
-class TimerLock {
- public:
-  TimerLock() { ObtainSemaphore(&timers->lock); }
-  ~TimerLock() { ReleaseSemaphore(&timers->lock); }
-  TimerLock(const TimerLock &) = delete;
-};
-
 // Both need the lock.
 static Timer *FindTimer(VYR_TimerID id) {
   const void *timer = nullptr;
@@ -151,7 +145,7 @@ static int VYR_TimerThread(void *) {
   for (;;) {
     int64_t pause;
     {
-      TimerLock lock;
+      SemaphoreLock lock(&timers->lock);
       if (timers->stop) return 0;
       pause = RunDueTimers();
     }
@@ -182,14 +176,14 @@ static bool VYR_InitTimers() {
 void VYR_QuitTimers() {
   VYR_Thread *thread;
   {
-    TimerLock lock;
+    SemaphoreLock lock(&timers->lock);
     thread = timers->thread;
     timers->stop = thread;
   }
   if (!thread) return;
   VYR_SignalSemaphore(timers->wake);
   VYR_WaitThread(thread, nullptr);  // its last callback may still add timers
-  TimerLock lock;
+  SemaphoreLock lock(&timers->lock);
   timers->thread = nullptr;
   Release();
 }
@@ -199,7 +193,7 @@ static VYR_TimerID Add(const Timer &wanted) {
   bool first;
   VYR_TimerID id;
   {
-    TimerLock lock;
+    SemaphoreLock lock(&timers->lock);
     auto *timer = VYR_InitTimers() ? AllocateRecord<Timer>() : nullptr;
     if (!timer) return 0;
     *timer = wanted;
@@ -224,7 +218,7 @@ VYR_TimerID VYR_AddTimerNS(uint64_t interval, VYR_NSTimerCallback callback, void
 
 bool VYR_RemoveTimer(VYR_TimerID id) {
   if (!id) return InvalidParameter("id");
-  TimerLock lock;
+  SemaphoreLock lock(&timers->lock);
   Timer *timer = FindTimer(id);
   if (!timer) return VYR_SetError("Timer not found");
   if (timer->link) timers->waiting.Remove(timer);  // else its callback is running

@@ -12,11 +12,6 @@ const VYR_DisplayMode *VYR_GetWindowFullscreenMode(VYR_Window *window) {
   return mode.w > 0 && mode.h > 0 ? VYR_GetFullscreenModeMatch(&mode) : nullptr;
 }
 
-static bool Settle(const WindowRef &window) {
-  if (VYR_SyncWindowOperations() && !window.Gone()) VYR_SyncWindow(window.Get());
-  return true;
-}
-
 bool VYR_SetWindowFullscreenMode(VYR_Window *window, const VYR_DisplayMode *mode) {
   if (!CheckTopLevelWindow(window)) return false;
   if (!mode) return true;
@@ -28,7 +23,7 @@ bool VYR_SetWindowFullscreenMode(VYR_Window *window, const VYR_DisplayMode *mode
   bool visible = !(window->flags & (VYR_WINDOW_HIDDEN | VYR_WINDOW_MINIMIZED));
   const WindowRef ref(window);
   if (window->flags & VYR_WINDOW_FULLSCREEN && visible && VYR_UpdateFullscreenMode(window, kUpdateFullscreen, true))
-    Settle(ref);
+    Settle(ref.Get());
   return true;
 }
 
@@ -43,7 +38,7 @@ bool VYR_SetWindowFullscreen(VYR_Window *window, bool fullscreen) {
   if (fullscreen) window->current_fullscreen_mode = window->requested_fullscreen_mode;
   bool done = VYR_UpdateFullscreenMode(window, fullscreen ? kEnterFullscreen : kLeaveFullscreen, true);
   if (!(fullscreen && done) && !ref.Gone()) window->current_fullscreen_mode = {};
-  return done && Settle(ref);
+  return done && Settle(ref.Get());
 }
 
 void ReleaseDisplays(VYR_Window *window, VYR_DisplayID kept) {
@@ -92,24 +87,27 @@ static bool Enter(VYR_Window *window, FullscreenOperation operation, bool commit
   if (!mode) window->current_fullscreen_mode = {};
   VYR_Rect place = {0, 0, mode ? mode->w : display->desktop_mode.w, mode ? mode->h : display->desktop_mode.h};
 
+  // Each step sends events, and their watchers may do anything.
+  auto lost = [&] { return ref.Gone() || !(display = VYR_GetVideoDisplay(id)); };
   ReleaseDisplays(window, id);
+  if (lost()) return true;
   if (display->fullscreen_window && display->fullscreen_window != window)
     VYR_MinimizeWindow(display->fullscreen_window);
-  if (ref.Gone() || !(display = VYR_GetVideoDisplay(id))) return true;
+  if (lost()) return true;
 
   const WindowRef former(display->fullscreen_window);
   display->fullscreen_window = window;
   display->fullscreen_active |= exclusive;  // drivers only switch displays that are marked
   if (!VYR_SetDisplayModeForDisplay(display, mode)) return false;
-  if (ref.Gone() || !(display = VYR_GetVideoDisplay(id))) return true;
+  if (lost()) return true;
   display->fullscreen_active = exclusive;
   if (!(window->flags & VYR_WINDOW_FULLSCREEN)) {
     // A later report would look for the mode again, as if the user had moved a full-screen window.
     VYR_SendWindowEvent(window, VYR_EVENT_WINDOW_DISPLAY_CHANGED, int(id), 0);
-    if (ref.Gone() || !(display = VYR_GetVideoDisplay(id))) return true;
+    if (lost()) return true;
   }
   if (commit && !Commit(window, display, operation)) return false;
-  if (ref.Gone() || !(display = VYR_GetVideoDisplay(id))) return true;
+  if (lost()) return true;
   if (!(window->flags & VYR_WINDOW_FULLSCREEN)) {  // not yet
     display->fullscreen_window = former.Get();
     return true;

@@ -4,6 +4,7 @@
 #include "base/numbers.h"
 #include "displays_p.h"
 #include "events/events_p.h"
+#include "events/window_ref_p.h"
 #include "window_p.h"
 
 // Getters write to outputs that are not null.
@@ -12,11 +13,6 @@ static bool Answer(T *first, T *second, T first_value, T second_value) {
   if (first) *first = first_value;
   if (second) *second = second_value;
   return true;
-}
-
-static bool Settle(VYR_Window *window, bool done) {
-  if (done && VYR_SyncWindowOperations()) VYR_SyncWindow(window);
-  return done;
 }
 
 // What the window's size will be when all requests are granted.
@@ -64,7 +60,9 @@ bool VYR_SetWindowPosition(VYR_Window *window, int x, int y) {
   }
   window->undefined_x = window->undefined_y = false;
   window->last_position_pending = true;
-  return device->set_window_position ? Settle(window, device->set_window_position(device, window)) : NotSupported();
+  if (!device->set_window_position) return NotSupported();
+  const WindowRef ref(window);
+  return device->set_window_position(device, window) && Settle(ref.Get());
 }
 
 bool VYR_GetWindowPosition(VYR_Window *window, int *x, int *y) {
@@ -103,8 +101,9 @@ bool VYR_SetWindowSize(VYR_Window *window, int w, int h) {
   window->last_size_pending = true;
   VYR_VideoDevice *device = VYR_GetVideoDevice();
   if (!device->set_window_size) return NotSupported();
+  const WindowRef ref(window);
   device->set_window_size(device, window);
-  return Settle(window, true);
+  return Settle(ref.Get());
 }
 
 bool VYR_GetWindowSize(VYR_Window *window, int *w, int *h) {

@@ -31,6 +31,9 @@ bool VYR_RecreateWindow(VYR_Window *window, VYR_WindowFlags flags);
 // Adds one graphics interface to a window that has none, if the driver can without making it anew.
 bool VYR_ReconfigureWindow(VYR_Window *window, VYR_WindowFlags flags);
 
+// Waits for the driver if the application wants operations to be complete when they return. Always true; null is fine.
+bool Settle(VYR_Window *window);
+
 // The display that a window is on, the one that it would fill, and whether they are still the same.
 VYR_DisplayID VYR_GetDisplayForWindowPosition(VYR_Window *window);
 VYR_VideoDisplay *VYR_GetVideoDisplayForWindow(VYR_Window *window);

@@ -93,6 +93,11 @@ bool VYR_SyncWindow(VYR_Window *window) {
   return !device->sync_window || device->sync_window(device, window);
 }
 
+bool Settle(VYR_Window *window) {
+  if (window && VYR_SyncWindowOperations()) VYR_SyncWindow(window);
+  return true;
+}
+
 // One of the driver's operations, or a change of pending_flags when the window has to be shown first.
 static bool ChangeState(VYR_Window *window, void (*operation)(VYR_VideoDevice *device, VYR_Window *window),
                         VYR_WindowFlags off, VYR_WindowFlags on) {
@@ -102,8 +107,7 @@ static bool ChangeState(VYR_Window *window, void (*operation)(VYR_VideoDevice *d
   }
   const WindowRef ref(window);
   operation(VYR_GetVideoDevice(), window);
-  if (VYR_SyncWindowOperations() && !ref.Gone()) VYR_SyncWindow(window);
-  return true;
+  return Settle(ref.Get());
 }
 
 bool VYR_MaximizeWindow(VYR_Window *window) {

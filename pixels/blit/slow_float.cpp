@@ -303,7 +303,7 @@ void VYR_Blit_SlowFloat(VYR_BlitInfo *info) {
       const uint8_t *from = row + column * bytes;
       uint8_t index;
       if (bits < 8) {
-        UnpackIndices(&index, row, info->src_pixel_offset + int(column), 1, format.format);
+        index = uint8_t(IndexBits(format.format, info->src_pixel_offset + column).Get(row));
         from = &index;
       }
       if (keyed && !((LoadPixel(from, bytes) ^ info->colorkey) & key_mask)) continue;

@@ -8,11 +8,13 @@ namespace {
 
 constexpr uint32_t Fixed(double value) { return uint32_t(int(value * 4096 + 0.5)); }
 
+typedef uint16_t Words8 __attribute__((vector_size(16)));
 typedef uint32_t Wrapping __attribute__((vector_size(32)));  // damaged files overflow, and may
 
 // Ints8 transforms of eight values each, in place. The results keep the scale of 4096.
 INLINE void Transform(Ints8 *values, Ints8 rounding, int shift) {
   Wrapping s[8];
+#pragma GCC unroll 8
   for (int i = 0; i < 8; ++i) s[i] = (Wrapping)values[i];
   Wrapping turn = (s[2] + s[6]) * Fixed(0.5411961);
   Wrapping e2 = turn + s[6] * Fixed(-1.847759065), e3 = turn + s[2] * Fixed(0.765366865);
@@ -37,16 +39,20 @@ INLINE void Transform(Ints8 *values, Ints8 rounding, int shift) {
 // Interleaves ever larger pieces of two rows.
 INLINE void Transpose(Ints8 *rows) {
   Ints8 a[8], b[8];
+#pragma GCC unroll 4
   for (int i = 0; i < 8; i += 2) {
     a[i] = __builtin_shufflevector(rows[i], rows[i + 1], 0, 8, 1, 9, 4, 12, 5, 13);
     a[i + 1] = __builtin_shufflevector(rows[i], rows[i + 1], 2, 10, 3, 11, 6, 14, 7, 15);
   }
+#pragma GCC unroll 2
   for (int i = 0; i < 8; i += 4) {
+#pragma GCC unroll 2
     for (int j = 0; j < 2; ++j) {
       b[i + 2 * j] = __builtin_shufflevector(a[i + j], a[i + j + 2], 0, 1, 8, 9, 4, 5, 12, 13);
       b[i + 2 * j + 1] = __builtin_shufflevector(a[i + j], a[i + j + 2], 2, 3, 10, 11, 6, 7, 14, 15);
     }
   }
+#pragma GCC unroll 4
   for (int i = 0; i < 4; ++i) {
     rows[i] = __builtin_shufflevector(b[i], b[i + 4], 0, 1, 2, 3, 8, 9, 10, 11);
     rows[i + 4] = __builtin_shufflevector(b[i], b[i + 4], 4, 5, 6, 7, 12, 13, 14, 15);
@@ -67,6 +73,7 @@ INLINE Bytes16 High(Bytes16 a, Bytes16 b) {
 // Eight columns of samples, written as rows.
 INLINE void StoreColumns(const Ints8 *columns, uint8_t *out, size_t stride) {
   Bytes16 pairs[4];
+#pragma GCC unroll 4
   for (int i = 0; i < 4; ++i) {
     constexpr int kFirst = std::endian::native == std::endian::little ? 0 : 8;
     Ints8 pair = ClampedToByte(columns[i]) << kFirst | ClampedToByte(columns[i + 4]) << (8 - kFirst);
@@ -74,6 +81,7 @@ INLINE void StoreColumns(const Ints8 *columns, uint8_t *out, size_t stride) {
   }
   Bytes16 even[] = {Low(pairs[0], pairs[2]), High(pairs[0], pairs[2])};
   Bytes16 odd[] = {Low(pairs[1], pairs[3]), High(pairs[1], pairs[3])};
+#pragma GCC unroll 4
   for (int i = 0; i < 4; ++i, out += 2 * stride) {
     Bytes16 rows = i % 2 ? High(even[i / 2], odd[i / 2]) : Low(even[i / 2], odd[i / 2]);
     memcpy(out, &rows, 8);
@@ -81,28 +89,15 @@ INLINE void StoreColumns(const Ints8 *columns, uint8_t *out, size_t stride) {
   }
 }
 
-struct PixelHalf {
-  Shorts8 r, g, b;
-};
-INLINE Ints8 LowHalf(Shorts16 v) { return __builtin_convertvector(__builtin_shufflevector(v, v, 0, 1, 2, 3, 4, 5, 6, 7), Ints8); }
-INLINE Ints8 HighHalf(Shorts16 v) {
-  return __builtin_convertvector(__builtin_shufflevector(v, v, 8, 9, 10, 11, 12, 13, 14, 15), Ints8);
-}
-INLINE Words16 Joined(Shorts8 a, Shorts8 b) {
-  return (Words16)__builtin_shufflevector(a, b, 0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15);
-}
-INLINE Shorts8 ToChannel(Ints8 value) { return __builtin_convertvector(ClampedToByte(value >> 20), Shorts8); }
-INLINE PixelHalf ConvertHalf(Ints8 luma, Ints8 blue, Ints8 red) {
-  luma = (luma << 20) + (1 << 19);
-  return {ToChannel(luma + 1470208 * red), ToChannel(luma - 748800 * red + ((-360960 * blue) & int(0xFFFF0000))),
-          ToChannel(luma + 1858048 * blue)};
-}
-
 }  // namespace
 
-WIDE_VECTORS void InverseDCT(const int16_t *coefficients, uint8_t *out, size_t stride) {
+WIDE_VECTORS void InverseDCT(const int16_t *coefficients, const uint16_t *quantiser, uint8_t *out, size_t stride) {
   Ints8 rows[8];
-  for (int i = 0; i < 8; ++i) rows[i] = __builtin_convertvector(LoadVector<Shorts8>(coefficients + 8 * i), Ints8);
+#pragma GCC unroll 8
+  for (int i = 0; i < 8; ++i) {
+    Words8 row = LoadVector<Words8>(coefficients + 8 * i) * LoadVector<Words8>(quantiser + 8 * i);
+    rows[i] = __builtin_convertvector((Shorts8)row, Ints8);
+  }
   Transform(rows, Ints8{} + 512, 10);
   Transpose(rows);
   Transform(rows, Ints8{} + (65536 + (128 << 17)), 17);
@@ -113,27 +108,4 @@ void InverseDCTFlat(int coefficient, uint8_t *out, size_t stride) {
   int value = (coefficient * 16384 + 65536 + (128 << 17)) >> 17;
   value = value < 0 ? 0 : value > 255 ? 255 : value;
   for (int i = 0; i < 8; ++i) memset(out + i * stride, value, 8);
-}
-
-WIDE_VECTORS void YCbCrRowToRGBA(const uint8_t *y, const uint8_t *cb, const uint8_t *cr, uint8_t *out, int width) {
-  constexpr bool kBig = std::endian::native == std::endian::big;
-  for (int i = 0; i < width; i += 16) {
-    auto load = [&](const uint8_t *from) { return __builtin_convertvector(LoadVector<Bytes16>(from + i), Shorts16); };
-    Shorts16 luma = load(y), blue = load(cb) - 128, red = load(cr) - 128;
-    PixelHalf low = ConvertHalf(LowHalf(luma), LowHalf(blue), LowHalf(red));
-    PixelHalf high = ConvertHalf(HighHalf(luma), HighHalf(blue), HighHalf(red));
-    StorePixels<kBig ? 24 : 0, kBig ? 16 : 8, kBig ? 8 : 16, kBig ? 0 : 24>(Joined(low.r, high.r), Joined(low.g, high.g),
-                                                                            Joined(low.b, high.b), out + 4 * i);
-  }
-}
-
-WIDE_VECTORS void UpsampleRow2x2(const uint8_t *__restrict near, const uint8_t *__restrict far, uint8_t *__restrict out,
-                                 int width) {
-  auto sum = [=](int i) { return 3 * near[i] + far[i]; };
-  out[0] = uint8_t((sum(0) + 2) >> 2);
-  for (int i = 1; i < width; ++i) {
-    out[2 * i - 1] = uint8_t((3 * sum(i - 1) + sum(i) + 8) >> 4);
-    out[2 * i] = uint8_t((3 * sum(i) + sum(i - 1) + 8) >> 4);
-  }
-  out[2 * width - 1] = uint8_t((sum(width - 1) + 2) >> 2);
 }

@@ -56,6 +56,17 @@ static VYR_Surface *PalettedSurface(uint8_t *pixels, int width, int height, cons
   return surface;
 }
 
+// Grey and alpha together have no format of their own.
+static VYR_Surface *GreyAlphaSurface(uint8_t *pixels, int width, int height) {
+  OwnedMemory<uint8_t> owned(pixels);
+  VYR_Surface *surface = VYR_CreateSurface(width, height, VYR_PIXELFORMAT_RGBA32);
+  for (int y = 0; surface && y < height; ++y) {
+    uint8_t *to = static_cast<uint8_t *>(surface->pixels) + size_t(y) * surface->pitch;
+    for (int x = 0; x < width; ++x, pixels += 2, to += 4) to[0] = to[1] = to[2] = pixels[0], to[3] = pixels[1];
+  }
+  return surface;
+}
+
 static bool HasPalette(VYR_IOStream *stream, int64_t start) {
   uint8_t header[26];
   bool read = VYR_ReadIO(stream, header, sizeof header) == sizeof header;
@@ -63,7 +74,7 @@ static bool HasPalette(VYR_IOStream *stream, int64_t start) {
   return read && !memcmp(header + 12, "IHDR", 4) && header[25] == 3;
 }
 
-static VYR_Surface *Decode(VYR_IOStream *stream, bool paletted) {
+static VYR_Surface *LoadImageSurface(VYR_IOStream *stream, bool paletted) {
   VYR_ImageReader reader(stream);
   int width, height, components;
   VYR_Color colors[256];
@@ -72,9 +83,8 @@ static VYR_Surface *Decode(VYR_IOStream *stream, bool paletted) {
   if (!pixels) return nullptr;
   if (paletted) return PalettedSurface(pixels, width, height, colors);
   if (components == 1) return GreySurface(pixels, width, height);
-  if (components == 3) return SurfaceOver(pixels, width, height, 3, VYR_PIXELFORMAT_RGB24);
-  if (components == 2) pixels = ConvertComponents(pixels, width, height, 2, 4);
-  return pixels ? SurfaceOver(pixels, width, height, 4, VYR_PIXELFORMAT_RGBA32) : nullptr;
+  if (components == 2) return GreyAlphaSurface(pixels, width, height);
+  return SurfaceOver(pixels, width, height, components, components == 3 ? VYR_PIXELFORMAT_RGB24 : VYR_PIXELFORMAT_RGBA32);
 }
 
 VYR_Surface *VYR_LoadPNGFromStream(VYR_IOStream *stream, bool close_stream) {
@@ -84,7 +94,7 @@ VYR_Surface *VYR_LoadPNGFromStream(VYR_IOStream *stream, bool close_stream) {
     VYR_SetError("File is not a PNG file");
   } else {
     int64_t start = VYR_TellIO(stream);
-    surface = Decode(stream, HasPalette(stream, start));
+    surface = LoadImageSurface(stream, HasPalette(stream, start));
     if (!surface) VYR_SeekIO(stream, start, VYR_IO_SEEK_START);
   }
   if (close_stream) VYR_CloseIO(stream);

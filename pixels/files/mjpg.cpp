@@ -3,7 +3,7 @@
 #include "base/owner.h"
 #include "decode.h"
 #include "pixels/format_p.h"
-#include "pixels/yuv/yuv.h"
+#include "pixels/yuv/planes.h"
 
 static bool ToVideo(int width, int height, const void *frame, int size, VYR_PixelFormat format,
                     VYR_Colorspace colorspace, VYR_PropertiesID properties, void *pixels, int pitch) {
@@ -25,10 +25,12 @@ bool VYR_ConvertMJPGFrame(int width, int height, VYR_PixelFormat, VYR_Colorspace
   if (IsFourCC(format) && format != VYR_PIXELFORMAT_P010) {  // which no other video format becomes
     return ToVideo(width, height, source, source_pitch, format, colorspace, properties, destination, destination_pitch);
   }
-  VYR_ImageReader reader(source, size_t(source_pitch));
-  int actual_width = width, actual_height = height, components;
-  OwnedMemory<uint8_t> pixels(VYR_DecodeJPEG(&reader, &actual_width, &actual_height, &components, 4));
-  return pixels && VYR_ConvertPixelsAndColorspace(width, height, VYR_PIXELFORMAT_RGBA32, VYR_COLORSPACE_SRGB, 0,
-                                                  pixels.Get(), 4 * width, format, colorspace, properties, destination,
-                                                  destination_pitch);
+  auto *pixels = static_cast<uint8_t *>(destination);
+  if (format == VYR_PIXELFORMAT_RGBA32 && colorspace == VYR_COLORSPACE_SRGB) {
+    return VYR_DecodeJPEG(width, height, source, size_t(source_pitch), pixels, destination_pitch);
+  }
+  OwnedMemory<uint8_t> frame(AllocateFrame(width, height));
+  return frame && VYR_DecodeJPEG(width, height, source, size_t(source_pitch), frame.Get(), 4 * width) &&
+         VYR_ConvertPixelsAndColorspace(width, height, VYR_PIXELFORMAT_RGBA32, VYR_COLORSPACE_SRGB, 0, frame.Get(), 4 * width,
+                                        format, colorspace, properties, destination, destination_pitch);
 }

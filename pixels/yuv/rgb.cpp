@@ -17,6 +17,14 @@ bool VYR_GetYUVConversionType(VYR_PixelFormat format, VYR_Colorspace colorspace,
   return true;
 }
 
+uint8_t *AllocateFrame(int width, int height) {
+  size_t pixels, size;
+  if (!CheckedMultiply(size_t(width), size_t(height), &pixels) || !CheckedMultiply(pixels, size_t(4), &size)) {
+    return VYR_SetOutOfMemoryError(), nullptr;
+  }
+  return static_cast<uint8_t *>(VYR_AllocateMemory(size));
+}
+
 namespace {
 
 // The samples side by side: as they lie, or gathered in line.
@@ -24,14 +32,6 @@ const uint8_t *OneLine(const uint8_t *from, int step, uint8_t *line, int count) 
   if (step == 1) return from;
   GatherSamples(from, step, line, count);
   return line;
-}
-
-uint8_t *AllocateFrame(int width, int height) {
-  size_t pixels, size;
-  if (!CheckedMultiply(size_t(width), size_t(height), &pixels) || !CheckedMultiply(pixels, size_t(4), &size)) {
-    return VYR_SetOutOfMemoryError(), nullptr;
-  }
-  return static_cast<uint8_t *>(VYR_AllocateMemory(size));
 }
 
 bool FindOrder(VYR_PixelFormat format, PixelOrder *order) {
@@ -50,21 +50,6 @@ bool FindOrder(VYR_PixelFormat format, PixelOrder *order) {
   }
 }
 
-// The row loop works on whole groups of 16 pixels; the rest of a row goes through buffers of its own.
-void ConvertRow(const uint8_t *luma, const uint8_t *u, const uint8_t *v, uint32_t *out, int width, PixelOrder order,
-                YUVConversionType type) {
-  int whole = width & ~15, rest = width - whole;
-  YUVRowToRGB(luma, u, v, out, whole, order, type);
-  if (!rest) return;
-  uint8_t last_luma[16] = {}, last_u[8] = {}, last_v[8] = {};
-  uint32_t pixels[16];
-  memcpy(last_luma, luma + whole, rest);
-  memcpy(last_u, u + whole / 2, (rest + 1) / 2);
-  memcpy(last_v, v + whole / 2, (rest + 1) / 2);
-  YUVRowToRGB(last_luma, last_u, last_v, pixels, 16, order, type);
-  memcpy(out + whole, pixels, rest * sizeof *pixels);
-}
-
 bool ConvertToRGB(const YUVPlanes &from, int width, int height, VYR_PixelFormat format, PixelOrder order, uint8_t *to,
                   int pitch, YUVConversionType type) {
   // A line of pixels, one of luma and two of chroma.
@@ -81,7 +66,7 @@ bool ConvertToRGB(const YUVPlanes &from, int width, int height, VYR_PixelFormat 
       u = OneLine(from.u + offset, from.uv_step, u_line, (width + 1) / 2);
       v = OneLine(from.v + offset, from.uv_step, v_line, (width + 1) / 2);
     }
-    ConvertRow(luma, u, v, direct ? reinterpret_cast<uint32_t *>(to) : pixels, width, order, type);
+    YUVRowToRGB(luma, u, v, direct ? reinterpret_cast<uint32_t *>(to) : pixels, width, order, type);
     if (format == VYR_PIXELFORMAT_RGB565) PackRGB565(pixels, reinterpret_cast<uint16_t *>(to), width);
     if (format == VYR_PIXELFORMAT_RGB24) PackRGB24(pixels, to, width);
   }
@@ -124,19 +109,22 @@ static bool ConvertFromRGB(int width, int height, const uint8_t *from, int from_
   if (to.packed && pitch < 4 * groups) {
     return VYR_SetError("Destination pitch is too small, expected at least %d", 4 * groups);
   }
-  OwnedMemory<uint8_t> lines(static_cast<uint8_t *>(VYR_AllocateMemory(size_t(groups) * 4)));
+  // The means of 2 x 2 pixels, luma, and chroma.
+  OwnedMemory<uint8_t> lines(static_cast<uint8_t *>(VYR_AllocateMemory(size_t(groups) * 8)));
   if (!lines) return false;
-  uint8_t *luma = lines.Get(), *u = luma + 2 * size_t(groups), *v = u + groups;
+  auto *means = reinterpret_cast<uint32_t *>(lines.Get());
+  uint8_t *luma_line = lines.Get() + 4 * size_t(groups), *u = luma_line + 2 * size_t(groups), *v = u + groups;
   auto row = [&](int y) { return reinterpret_cast<const uint32_t *>(from + ptrdiff_t(y) * from_pitch); };
   for (int y = 0; y < height; ++y) {
-    RGBRowToLuma(row(y), luma, width, type);
-    if (width % 2) luma[width] = luma[width - 1];
-    ScatterSamples(luma, to.y + ptrdiff_t(y) * to.y_stride, to.y_step, to.packed ? 2 * groups : width);
+    uint8_t *luma = to.y + ptrdiff_t(y) * to.y_stride;
+    RGBRowToSamples(row(y), to.packed ? luma_line : luma, width, Sample::kY, type);
+    if (to.packed && width % 2) luma_line[width] = luma_line[width - 1];
+    if (to.packed) ScatterSamples(luma_line, luma, to.y_step, 2 * groups);
     if (!to.packed && y % 2) continue;
-    RGBRowsToChroma(row(y), row(to.packed || y + 1 == height ? y : y + 1), u, v, width, type);
-    ptrdiff_t offset = ptrdiff_t(to.ChromaRow(y)) * to.uv_stride;
-    ScatterSamples(u, to.u + offset, to.uv_step, groups);
-    ScatterSamples(v, to.v + offset, to.uv_step, groups);
+    HalveRGBRows(row(y), row(to.packed || y + 1 == height ? y : y + 1), means, width);
+    RGBRowToSamples(means, u, groups, Sample::kU, type);
+    RGBRowToSamples(means, v, groups, Sample::kV, type);
+    WriteChroma(to, y, u, v, groups);
   }
   return true;
 }

@@ -29,32 +29,62 @@ constexpr ToYUV kToYUV[] = {
     {16, {0.1826f, 0.6142f, 0.062f}, {-0.1006f, -0.3386f, 0.4392f}, {0.4392f, -0.3989f, -0.0403f}},
     {0, {0.2627f, 0.678f, 0.0593f}, {-0.1395f, -0.36f, 0.4995f}, {0.4995f, -0.4593f, -0.0402f}}};
 
-INLINE Shorts16 Doubled(const uint8_t *chroma) {
-  Shorts8 samples = Widened(LoadBytes8(chroma)) - 128;
-  return __builtin_shufflevector(samples, samples, 0, 0, 1, 1, 2, 2, 3, 3, 4, 4, 5, 5, 6, 6, 7, 7);
-}
-// Only blue can pass the largest 16-bit number; what does is white in any case.
-INLINE Shorts16 AddSaturated(Shorts16 a, Shorts16 b) {
-  Shorts16 room = 32767 - (b > 0 ? b : Shorts16{});
-  return (a < room ? a : room) + b;
-}
-INLINE Words16 ToByte(Shorts16 value) {
-  value >>= 6;
-  value = value < 0 ? Shorts16{} : value;
-  return (Words16)(value > 255 ? Shorts16{} + 255 : value);
+constexpr PixelOrder Reversed(PixelOrder order) {
+  constexpr PixelOrder kReversed[] = {PixelOrder::kBGRA, PixelOrder::kRGBA, PixelOrder::kABGR, PixelOrder::kARGB};
+  return kReversed[int(order)];
 }
 
-template <int kRed, int kGreen, int kBlue, int kAlpha>
-INLINE void ConvertRow(const uint8_t *y, const uint8_t *u, const uint8_t *v, uint32_t *out, int width, const ToRGB &f) {
-  int16_t offset = int16_t(f.offset), luma = int16_t(f.luma), v_to_r = int16_t(f.v_to_r), u_to_g = int16_t(f.u_to_g);
-  int16_t v_to_g = int16_t(f.v_to_g), u_to_b = int16_t(f.u_to_b);
-  for (int x = 0; x < width; x += 16) {
-    Shorts16 base = (__builtin_convertvector(LoadVector<Bytes16>(y + x), Shorts16) - offset) * luma;
-    Shorts16 blue = Doubled(u + x / 2), red = Doubled(v + x / 2);
-    Words16 r = ToByte(base + red * v_to_r), g = ToByte(base + blue * u_to_g + red * v_to_g);
-    Words16 b = ToByte(AddSaturated(base, blue * u_to_b));
-    StorePixels<kRed, kGreen, kBlue, kAlpha>(r, g, b, out + x);
+// Converts 32 pixels at a time. Channels are numbers without a sign and with six bits of fraction, raised so that none
+// falls below 0; none reaches 65536 then.
+class PixelConverter {
+ public:
+  explicit PixelConverter(const ToRGB &f)
+      : luma_(int16_t(f.luma)), v_to_r_(int16_t(f.v_to_r)), u_to_g_(int16_t(f.u_to_g)), v_to_g_(int16_t(f.v_to_g)),
+        u_to_b_(int16_t(f.u_to_b)), start_(int16_t(kRaise * 64 - f.offset * f.luma)) {}
+
+  template <PixelOrder kOrder>
+  INLINE void Convert(const uint8_t *y, const uint8_t *u, const uint8_t *v, void *out) const {
+    EvenOdd luma = Split(LoadVector<Bytes32>(y));
+    luma = {luma.even * luma_ + start_, luma.odd * luma_ + start_};
+    Shorts16 blue = WidenedAll(u) - middle_, red = WidenedAll(v) - middle_;
+    Bytes32 r = Channel(luma, red * v_to_r_), g = Channel(luma, blue * u_to_g_ + red * v_to_g_);
+    Bytes32 b = Channel(luma, blue * u_to_b_), a = Bytes32{} + 255;
+    switch (kLittle ? kOrder : Reversed(kOrder)) {
+      case PixelOrder::kARGB: return StorePixels(b, g, r, a, out);
+      case PixelOrder::kABGR: return StorePixels(r, g, b, a, out);
+      case PixelOrder::kRGBA: return StorePixels(a, b, g, r, out);
+      case PixelOrder::kBGRA: return StorePixels(a, r, g, b, out);
+    }
   }
+
+ private:
+  static constexpr int kRaise = 289;
+
+  INLINE Bytes32 Channel(EvenOdd luma, Shorts16 chroma) const {
+    return (Bytes32)(Joined({ToByte(luma.even + chroma), ToByte(luma.odd + chroma)}) - raised_bytes_);
+  }
+  INLINE Shorts16 ToByte(Shorts16 value) const {  // still raised
+    value = (Shorts16)((Words16)value >> 6);
+    value = value < lowest_ ? Shorts16{} + lowest_ : value;
+    return value > highest_ ? Shorts16{} + highest_ : value;
+  }
+
+  int16_t luma_, v_to_r_, u_to_g_, v_to_g_, u_to_b_, start_;
+  int16_t middle_ = Hidden(128), lowest_ = Hidden(kRaise), highest_ = Hidden(kRaise + 255), raised_bytes_ = Hidden(kRaise * 257);
+};
+
+template <PixelOrder kOrder>
+INLINE void ConvertRow(const uint8_t *y, const uint8_t *u, const uint8_t *v, uint32_t *out, int width, const ToRGB &factors) {
+  const PixelConverter converter(factors);
+  for (; width >= 32; width -= 32, y += 32, u += 16, v += 16, out += 32) converter.Convert<kOrder>(y, u, v, out);
+  if (!width) return;
+  uint8_t luma[32] = {}, blue[16] = {}, red[16] = {};
+  uint32_t pixels[32];
+  memcpy(luma, y, size_t(width));
+  memcpy(blue, u, size_t(width + 1) / 2);
+  memcpy(red, v, size_t(width + 1) / 2);
+  converter.Convert<kOrder>(luma, blue, red, pixels);
+  memcpy(out, pixels, size_t(width) * 4);
 }
 
 int Clamp(int value, int low, int high) { return value < low ? low : value > high ? high : value; }
@@ -70,10 +100,10 @@ WIDE_VECTORS void YUVRowToRGB(const uint8_t *y, const uint8_t *u, const uint8_t 
                               PixelOrder order, YUVConversionType type) {
   const ToRGB &factors = kToRGB[type];
   switch (order) {
-    case PixelOrder::kARGB: return ConvertRow<16, 8, 0, 24>(y, u, v, out, width, factors);
-    case PixelOrder::kABGR: return ConvertRow<0, 8, 16, 24>(y, u, v, out, width, factors);
-    case PixelOrder::kRGBA: return ConvertRow<24, 16, 8, 0>(y, u, v, out, width, factors);
-    case PixelOrder::kBGRA: return ConvertRow<8, 16, 24, 0>(y, u, v, out, width, factors);
+    case PixelOrder::kARGB: return ConvertRow<PixelOrder::kARGB>(y, u, v, out, width, factors);
+    case PixelOrder::kABGR: return ConvertRow<PixelOrder::kABGR>(y, u, v, out, width, factors);
+    case PixelOrder::kRGBA: return ConvertRow<PixelOrder::kRGBA>(y, u, v, out, width, factors);
+    case PixelOrder::kBGRA: return ConvertRow<PixelOrder::kBGRA>(y, u, v, out, width, factors);
   }
 }
 
@@ -92,29 +122,33 @@ void PackRGB24(const uint32_t *pixels, uint8_t *out, int width) {
   }
 }
 
-WIDE_VECTORS void RGBRowToLuma(const uint32_t *__restrict pixels, uint8_t *__restrict y, int width, YUVConversionType type) {
-  const ToYUV factors = kToYUV[type];
-  for (int x = 0; x < width; ++x) {
-    int r = pixels[x] >> 16 & 255, g = pixels[x] >> 8 & 255, b = pixels[x] & 255;
-    int luma = Weighted(factors.y, r, g, b) + factors.offset;
-    y[x] = uint8_t(luma < 0 ? 0 : luma > 255 ? 255 : luma);
-  }
+WIDE_VECTORS void HalveRGBRows(const uint32_t *__restrict first, const uint32_t *__restrict second, uint32_t *__restrict out,
+                               int width) {
+  auto mean = [](uint64_t above, uint64_t below) {  // of two pixels each
+    constexpr uint64_t kRedBlue = 0x00FF00FF00FF00FF, kGreen = 0x0000FF000000FF00;
+    uint64_t red_blue = (above & kRedBlue) + (below & kRedBlue), green = (above & kGreen) + (below & kGreen);
+    red_blue += red_blue >> 32, green += green >> 32;
+    return uint32_t((red_blue >> 2 & uint32_t(kRedBlue)) | (green >> 2 & uint32_t(kGreen)));
+  };
+  for (int i = 0; i < width / 2; ++i) out[i] = mean(LoadWord<uint64_t>(first + 2 * i), LoadWord<uint64_t>(second + 2 * i));
+  constexpr uint64_t kTwice = 0x100000001;
+  if (width % 2) out[width / 2] = mean(first[width - 1] * kTwice, second[width - 1] * kTwice);
 }
 
-WIDE_VECTORS void RGBRowsToChroma(const uint32_t *__restrict first, const uint32_t *__restrict second,
-                                  uint8_t *__restrict u, uint8_t *__restrict v, int width, YUVConversionType type) {
-  const ToYUV factors = kToYUV[type];
-  auto convert = [&](int i, uint32_t a, uint32_t b, uint32_t c, uint32_t d) {
-    // Two sums in one word: they keep out of each other's way.
-    uint32_t red_blue = (a & 0xFF00FF) + (b & 0xFF00FF) + (c & 0xFF00FF) + (d & 0xFF00FF);
-    uint32_t green_sum = (a >> 8 & 255) + (b >> 8 & 255) + (c >> 8 & 255) + (d >> 8 & 255);
-    int r = int(red_blue >> 18), g = int(green_sum >> 2), blue = int((red_blue & 0xFFFF) >> 2);
-    int from_blue = Weighted(factors.u, r, g, blue), from_red = Weighted(factors.v, r, g, blue);
-    u[i] = uint8_t((from_blue < -128 ? -128 : from_blue > 127 ? 127 : from_blue) + 128);
-    v[i] = uint8_t((from_red < -128 ? -128 : from_red > 127 ? 127 : from_red) + 128);
-  };
-  for (int i = 0; i < width / 2; ++i) convert(i, first[2 * i], first[2 * i + 1], second[2 * i], second[2 * i + 1]);
-  if (width % 2) convert(width / 2, first[width - 1], first[width - 1], second[width - 1], second[width - 1]);
+// The channels stay in their places of the pixel: factors that are smaller by as much make up for it exactly. No sum is too
+// small for its range.
+WIDE_VECTORS void RGBRowToSamples(const uint32_t *__restrict pixels, uint8_t *__restrict out, int count, Sample sample,
+                                  YUVConversionType type) {
+  const ToYUV &row = kToYUV[type];
+  const float *factors = sample == Sample::kY ? row.y : sample == Sample::kU ? row.u : row.v;
+  float red = factors[0] / 65536, green = factors[1] / 256, blue = factors[2];
+  int most = sample == Sample::kY ? 255 : 127;
+  auto offset = uint8_t(sample == Sample::kY ? row.offset : 128);
+  for (int i = 0; i < count; ++i) {
+    uint32_t pixel = pixels[i];
+    float sum = red * float(int(pixel & 0xFF0000)) + green * float(int(pixel & 0xFF00)) + blue * float(int(pixel & 0xFF));
+    out[i] = uint8_t(uint8_t(std::min(int(sum + 0.5f), most)) + offset);
+  }
 }
 
 // Limited range begins at 64 of 1023, as at 16 of 255.

@@ -4,7 +4,7 @@
 
 #include "planes.h"
 
-// Luma and two lines of chroma, one sample for two pixels, to 32-bit pixels. width is a multiple of 16.
+// Luma and two lines of chroma, one sample for two pixels, to 32-bit pixels.
 enum class PixelOrder { kARGB, kABGR, kRGBA, kBGRA };
 void YUVRowToRGB(const uint8_t *y, const uint8_t *u, const uint8_t *v, uint32_t *out, int width, PixelOrder order,
                  YUVConversionType type);
@@ -13,10 +13,11 @@ void YUVRowToRGB(const uint8_t *y, const uint8_t *u, const uint8_t *v, uint32_t 
 void PackRGB565(const uint32_t *pixels, uint16_t *out, int width);
 void PackRGB24(const uint32_t *pixels, uint8_t *out, int width);
 
-// XRGB pixels to luma; and two rows of them (the same twice, where there is only one) to a sample for two columns.
-void RGBRowToLuma(const uint32_t *pixels, uint8_t *y, int width, YUVConversionType type);
-void RGBRowsToChroma(const uint32_t *first, const uint32_t *second, uint8_t *u, uint8_t *v, int width,
-                     YUVConversionType type);
+// XRGB pixels to samples of one kind, one for each pixel.
+enum class Sample { kY, kU, kV };
+void RGBRowToSamples(const uint32_t *pixels, uint8_t *out, int count, Sample sample, YUVConversionType type);
+// The mean of each 2 x 2 pixels. Where there is only one row, it is given twice.
+void HalveRGBRows(const uint32_t *first, const uint32_t *second, uint32_t *out, int width);
 
 // The same for frames of 10 bits: 2 x 2 pixels of XBGR2101010 at a time.
 void ConvertP010ToRGB(const YUVPlanes &from, uint8_t *to, int pitch, int width, int height, YUVConversionType type);

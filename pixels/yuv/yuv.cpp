@@ -86,10 +86,7 @@ class FrameConverter {
       if (!SameLuma()) ReadLuma(y, luma);
       if (chroma) ReadChroma(y);
       if (!SameLuma()) WriteLuma(y, luma);
-      if (!chroma) continue;
-      ptrdiff_t offset = ptrdiff_t(to_.ChromaRow(y)) * to_.uv_stride;
-      ScatterSamples(Line(0), to_.u + offset, to_.uv_step, groups_);
-      ScatterSamples(Line(1), to_.v + offset, to_.uv_step, groups_);
+      if (chroma) WriteChroma(to_, y, Line(0), Line(1), groups_);
     }
   }
 

@@ -217,6 +217,7 @@ TEST(AhiDriver, FallsSilentWhenTheWindowMenuSaysSo) {
 // Some threads open, bind, pause, unbind, close and destroy as they like, while devices get lost and others take their
 // place. STORM_SECONDS makes it last longer.
 TEST_F(DeviceCore, StandsAStorm) {
+  VYR_SetHintWithPriority("VYR_AUDIO_DEVICE_SAMPLE_FRAMES", "64", VYR_HINT_OVERRIDE);  // so that closing takes no time
   const char *seconds = getenv("STORM_SECONDS");
   const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds ? atoi(seconds) : 1);
   auto lasts = [&] { return std::chrono::steady_clock::now() < end; };
@@ -285,4 +286,5 @@ TEST_F(DeviceCore, StandsAStorm) {
   }
   for (const std::atomic<int> *count : {&opened, &bound, &mixed}) EXPECT_GT(*count, 10);
   EXPECT_GT(losses, 5);
+  VYR_ResetHint("VYR_AUDIO_DEVICE_SAMPLE_FRAMES");
 }

@@ -140,6 +140,14 @@ TEST_F(ScriptedWindows, MinimizedOnesComeBack) {
   }
 }
 
+TEST_F(ScriptedWindows, RememberTheirSizeBehindAnIcon) {
+  VYR_Window *window = Open(VYR_WINDOW_RESIZABLE);
+  VYR_MaximizeWindow(window);
+  VYR_MinimizeWindow(window);
+  VYR_SendWindowEvent(window, VYR_EVENT_WINDOW_RESIZED, 1024, 700);  // a late report of the maximized size
+  EXPECT_EQ(window->floating.w, 200);
+}
+
 TEST_F(ScriptedWindows, HiddenOnesWaitForTheirState) {
   VYR_Window *window = Open(VYR_WINDOW_HIDDEN | VYR_WINDOW_RESIZABLE);
   VYR_MaximizeWindow(window);
