@@ -94,70 +94,102 @@ static void CompareTexture(const char *name, VYR_Surface *picture) {
   static VYR_Renderer *renderer = VYR_CreateSoftwareRenderer(screen);
   std::vector<uint8_t> file = Written(picture);
   size_t row = size_t(kWidth) * (picture->format == VYR_PIXELFORMAT_RGB24 ? 3 : 4);
-  Compare(name, [&] {
-    VYR_DestroyTexture(IMG_LoadTextureFromStream(renderer, VYR_IOFromConstMem(file.data(), file.size()), true));
-  }, "libpng", [&] {
-    struct Source { const uint8_t *next; } source = {file.data()};
-    png_structp png = png_create_read_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, nullptr);
-    png_infop info = png_create_info_struct(png);
-    png_set_read_fn(png, &source, [](png_structp png, png_bytep to, size_t size) {
-      auto *from = static_cast<Source *>(png_get_io_ptr(png));
-      memcpy(to, from->next, size);
-      from->next += size;
-    });
-    png_read_info(png, info);
-    std::vector<uint8_t> pixels(row * kHeight);
-    std::vector<png_bytep> rows(kHeight);
-    for (int y = 0; y < kHeight; ++y) rows[y] = pixels.data() + y * row;
-    png_read_image(png, rows.data());
-    png_destroy_read_struct(&png, &info, nullptr);
-  }, 9);
+  Compare(
+      name,
+      [&] {
+        VYR_DestroyTexture(IMG_LoadTextureFromStream(renderer, VYR_IOFromConstMem(file.data(), file.size()), true));
+      },
+      "libpng",
+      [&] {
+        struct Source {
+          const uint8_t *next;
+        } source = {file.data()};
+        png_structp png = png_create_read_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, nullptr);
+        png_infop info = png_create_info_struct(png);
+        png_set_read_fn(png, &source, [](png_structp png, png_bytep to, size_t size) {
+          auto *from = static_cast<Source *>(png_get_io_ptr(png));
+          memcpy(to, from->next, size);
+          from->next += size;
+        });
+        png_read_info(png, info);
+        std::vector<uint8_t> pixels(row * kHeight);
+        std::vector<png_bytep> rows(kHeight);
+        for (int y = 0; y < kHeight; ++y) rows[y] = pixels.data() + y * row;
+        png_read_image(png, rows.data());
+        png_destroy_read_struct(&png, &info, nullptr);
+      },
+      9);
 }
 
 int main() {
   VYR_Surface *picture = MakePicture();
   std::vector<uint8_t> png = Written(picture), jpeg = JPEG(picture), pixels(kWidth * kHeight * 4);
-  Compare("PNG to a surface", [&] {
-    VYR_DestroySurface(VYR_LoadPNGFromStream(VYR_IOFromConstMem(png.data(), png.size()), true));
-  }, "libpng", [&] {
-    png_image image = {};
-    image.version = PNG_IMAGE_VERSION;
-    png_image_begin_read_from_memory(&image, png.data(), png.size());
-    image.format = PNG_FORMAT_RGBA;
-    std::vector<uint8_t> out(kWidth * kHeight * 4);
-    png_image_finish_read(&image, nullptr, out.data(), 0, nullptr);
-  }, 7);
+  Compare(
+      "PNG to a surface",
+      [&] { VYR_DestroySurface(VYR_LoadPNGFromStream(VYR_IOFromConstMem(png.data(), png.size()), true)); }, "libpng",
+      [&] {
+        png_image image = {};
+        image.version = PNG_IMAGE_VERSION;
+        png_image_begin_read_from_memory(&image, png.data(), png.size());
+        image.format = PNG_FORMAT_RGBA;
+        std::vector<uint8_t> out(kWidth * kHeight * 4);
+        png_image_finish_read(&image, nullptr, out.data(), 0, nullptr);
+      },
+      7);
   VYR_Surface *opaque = VYR_ConvertSurface(picture, VYR_PIXELFORMAT_RGB24);
   CompareTexture("PNG to a texture", opaque);
   CompareTexture("PNG with alpha to a texture", picture);
   VYR_DestroySurface(opaque);
-  Compare("a surface to PNG", [&] { VYR_SavePNGToStream(picture, VYR_IOFromDynamicMem(), true); },
-          "libpng", [&] { Written(picture); }, 3);
-  Compare("JPEG frame to RGBA", [&] {
-    VYR_ConvertPixels(kWidth, kHeight, VYR_PIXELFORMAT_MJPG, jpeg.data(), int(jpeg.size()), VYR_PIXELFORMAT_RGBA32,
-                      pixels.data(), kWidth * 4);
-  }, "libjpeg-turbo", [&] { ReadJPEG(jpeg, pixels.data()); }, 7);
+  Compare(
+      "a surface to PNG", [&] { VYR_SavePNGToStream(picture, VYR_IOFromDynamicMem(), true); }, "libpng",
+      [&] { Written(picture); }, 3);
+  Compare(
+      "JPEG frame to RGBA",
+      [&] {
+        VYR_ConvertPixels(kWidth, kHeight, VYR_PIXELFORMAT_MJPG, jpeg.data(), int(jpeg.size()), VYR_PIXELFORMAT_RGBA32,
+                          pixels.data(), kWidth * 4);
+      },
+      "libjpeg-turbo", [&] { ReadJPEG(jpeg, pixels.data()); }, 7);
 
   std::vector<uint8_t> video(kWidth * kHeight * 3 / 2);
   uint8_t *u = video.data() + kWidth * kHeight, *v = u + kWidth * kHeight / 4;
-  struct { const char *name; VYR_PixelFormat format; } layouts[] = {{"IYUV", VYR_PIXELFORMAT_IYUV}, {"NV12", VYR_PIXELFORMAT_NV12}};
+  struct {
+    const char *name;
+    VYR_PixelFormat format;
+  } layouts[] = {{"IYUV", VYR_PIXELFORMAT_IYUV}, {"NV12", VYR_PIXELFORMAT_NV12}};
   for (auto layout : layouts) {
     bool planar = layout.format == VYR_PIXELFORMAT_IYUV;
     char name[60];
     snprintf(name, sizeof name, "%s to ARGB", layout.name);
-    Compare(name, [&] {
-      VYR_ConvertPixels(kWidth, kHeight, layout.format, video.data(), kWidth, VYR_PIXELFORMAT_ARGB8888, pixels.data(), kWidth * 4);
-    }, "libyuv", [&] {
-      if (planar) libyuv::I420ToARGB(video.data(), kWidth, u, kWidth / 2, v, kWidth / 2, pixels.data(), kWidth * 4, kWidth, kHeight);
-      else libyuv::NV12ToARGB(video.data(), kWidth, u, kWidth, pixels.data(), kWidth * 4, kWidth, kHeight);
-    });
+    Compare(
+        name,
+        [&] {
+          VYR_ConvertPixels(kWidth, kHeight, layout.format, video.data(), kWidth, VYR_PIXELFORMAT_ARGB8888,
+                            pixels.data(), kWidth * 4);
+        },
+        "libyuv",
+        [&] {
+          if (planar)
+            libyuv::I420ToARGB(video.data(), kWidth, u, kWidth / 2, v, kWidth / 2, pixels.data(), kWidth * 4, kWidth,
+                               kHeight);
+          else
+            libyuv::NV12ToARGB(video.data(), kWidth, u, kWidth, pixels.data(), kWidth * 4, kWidth, kHeight);
+        });
     snprintf(name, sizeof name, "ARGB to %s", layout.name);
-    Compare(name, [&] {
-      VYR_ConvertPixels(kWidth, kHeight, VYR_PIXELFORMAT_ARGB8888, pixels.data(), kWidth * 4, layout.format, video.data(), kWidth);
-    }, "libyuv", [&] {
-      if (planar) libyuv::ARGBToI420(pixels.data(), kWidth * 4, video.data(), kWidth, u, kWidth / 2, v, kWidth / 2, kWidth, kHeight);
-      else libyuv::ARGBToNV12(pixels.data(), kWidth * 4, video.data(), kWidth, u, kWidth, kWidth, kHeight);
-    });
+    Compare(
+        name,
+        [&] {
+          VYR_ConvertPixels(kWidth, kHeight, VYR_PIXELFORMAT_ARGB8888, pixels.data(), kWidth * 4, layout.format,
+                            video.data(), kWidth);
+        },
+        "libyuv",
+        [&] {
+          if (planar)
+            libyuv::ARGBToI420(pixels.data(), kWidth * 4, video.data(), kWidth, u, kWidth / 2, v, kWidth / 2, kWidth,
+                               kHeight);
+          else
+            libyuv::ARGBToNV12(pixels.data(), kWidth * 4, video.data(), kWidth, u, kWidth, kWidth, kHeight);
+        });
   }
   VYR_DestroySurface(picture);
 }

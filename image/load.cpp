@@ -17,7 +17,8 @@ bool StartsWith(VYR_IOStream *source, const void *bytes, size_t size) {
 
 static const ImageFormat *FindFormat(VYR_IOStream *source, const char *type) {
   for (auto format = kImageFormats; *format; ++format) {
-    bool found = (*format)->detect ? (*format)->detect(source) : type && !VYR_CompareStringsCaseless((*format)->type, type);
+    bool found =
+        (*format)->detect ? (*format)->detect(source) : type && !VYR_CompareStringsCaseless((*format)->type, type);
     if (found) return *format;
   }
   return nullptr;
@@ -64,8 +65,14 @@ VYR_Surface *IMG_ApplyOrientation(VYR_Surface *surface, int orientation) {
     VYR_FlipMode flip;
     int angle;
   };
-  static constexpr Way kWays[] = {{}, {}, {VYR_FLIP_HORIZONTAL, 0}, {VYR_FLIP_NONE, 180}, {VYR_FLIP_VERTICAL, 0},
-                                  {VYR_FLIP_HORIZONTAL, 270}, {VYR_FLIP_NONE, 90}, {VYR_FLIP_HORIZONTAL, 90},
+  static constexpr Way kWays[] = {{},
+                                  {},
+                                  {VYR_FLIP_HORIZONTAL, 0},
+                                  {VYR_FLIP_NONE, 180},
+                                  {VYR_FLIP_VERTICAL, 0},
+                                  {VYR_FLIP_HORIZONTAL, 270},
+                                  {VYR_FLIP_NONE, 90},
+                                  {VYR_FLIP_HORIZONTAL, 90},
                                   {VYR_FLIP_NONE, 270}};
   Way way = orientation >= 0 && orientation <= 8 ? kWays[orientation] : Way{};
   bool flipped = way.flip == VYR_FLIP_NONE || VYR_FlipSurface(surface, way.flip);

@@ -1,4 +1,5 @@
-// PNG: through png.library, or by the codec of vyr3 when that is missing. Any thread; a stream belongs to one at a time.
+// PNG: through png.library, or by the codec of vyr3 when that is missing. Any thread; a stream belongs to one at a
+// time.
 #include "base/errors.h"
 #include "codecs.h"
 #include "format.h"

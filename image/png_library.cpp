@@ -1,5 +1,5 @@
-// PNG files through png.library. Its errors jump: all that a call holds lies in a record that its caller releases, and the
-// functions that drive the library have no variables with destructors.
+// PNG files through png.library. Its errors jump: all that a call holds lies in a record that its caller releases, and
+// the functions that drive the library have no variables with destructors.
 #include "png_library.h"
 
 #include <vyr3/memory.h>
@@ -32,7 +32,8 @@ struct Transfer {
   bool ListRows() {
     rows = static_cast<uint8_t **>(VYR_AllocateMemory(size_t(surface->h) * sizeof *rows));
     if (!rows) return VYR_SetError("Out of memory allocating row pointers");
-    for (int y = 0; y < surface->h; ++y) rows[y] = static_cast<uint8_t *>(surface->pixels) + ptrdiff_t(y) * surface->pitch;
+    for (int y = 0; y < surface->h; ++y)
+      rows[y] = static_cast<uint8_t *>(surface->pixels) + ptrdiff_t(y) * surface->pitch;
     return true;
   }
 };
@@ -81,8 +82,10 @@ static VYR_PixelFormat ChooseFormat(int color_type, int depth) {
              : depth == 2 ? VYR_PIXELFORMAT_INDEX2MSB
              : depth == 4 ? VYR_PIXELFORMAT_INDEX4MSB
                           : VYR_PIXELFORMAT_INDEX8;
-    case kRGB: return depth == 16 ? VYR_PIXELFORMAT_RGB48 : VYR_PIXELFORMAT_RGB24;
-    default: return depth == 16 ? VYR_PIXELFORMAT_RGBA64 : VYR_PIXELFORMAT_RGBA32;
+    case kRGB:
+      return depth == 16 ? VYR_PIXELFORMAT_RGB48 : VYR_PIXELFORMAT_RGB24;
+    default:
+      return depth == 16 ? VYR_PIXELFORMAT_RGBA64 : VYR_PIXELFORMAT_RGBA32;
   }
 }
 
@@ -108,7 +111,8 @@ static bool ReadColors(const Loader &load, int color_type) {
 
 // Deep channels are host words in a surface.
 static void OrderChannels(VYR_Surface *surface) {
-  if (std::endian::native == std::endian::big || !IsPacked(surface->format) || TypeOf(surface->format) != kArrayU16) return;
+  if (std::endian::native == std::endian::big || !IsPacked(surface->format) || TypeOf(surface->format) != kArrayU16)
+    return;
   for (int y = 0; y < surface->h; ++y) {
     auto *row = reinterpret_cast<uint16_t *>(static_cast<char *>(surface->pixels) + ptrdiff_t(y) * surface->pitch);
     for (int i = 0; i < surface->w * BytesOf(surface->format) / 2; ++i) row[i] = SwapBytes(row[i]);

@@ -1,5 +1,5 @@
-// Saving pictures: finds the writer and checks everything before a file is touched. Any thread; a stream belongs to one at
-// a time.
+// Saving pictures: finds the writer and checks everything before a file is touched. Any thread; a stream belongs to one
+// at a time.
 #include <vyr3/string.h>
 
 #include <cstring>
@@ -13,7 +13,7 @@ bool IMG_CheckSurfaceForSave(VYR_Surface *surface) {
   if (IsIndexed(surface->format) && !VYR_GetSurfacePalette(surface)) {
     return VYR_SetError("Indexed surfaces must have a palette");
   }
-  return true;
+  return (surface->w > 0 && surface->h > 0) || VYR_SetError("An empty surface can't be saved");
 }
 
 static const ImageFormat *FindWriter(const char *type) {
@@ -40,10 +40,14 @@ bool SaveToFile(VYR_Surface *surface, const char *file, const ImageFormat &forma
 
 bool IMG_SaveTypedToStream(VYR_Surface *surface, VYR_IOStream *destination, bool closeio, const char *type) {
   const ImageFormat *format = nullptr;
-  if (!surface) InvalidParameter("surface");
-  else if (!destination) InvalidParameter("dst");
-  else if (!type || !*type) InvalidParameter("type");
-  else format = FindWriter(type);
+  if (!surface)
+    InvalidParameter("surface");
+  else if (!destination)
+    InvalidParameter("dst");
+  else if (!type || !*type)
+    InvalidParameter("type");
+  else
+    format = FindWriter(type);
   if (format) return SaveToStream(surface, destination, closeio, *format);
   if (destination && closeio) VYR_CloseIO(destination);
   return false;

@@ -11,15 +11,6 @@ using OwnedPalette = Owner<VYR_Palette, VYR_DestroyPalette>;
 
 // ---- Blocks of pixels
 
-static void CopyRows(const void *source, int source_pitch, void *destination, int destination_pitch, size_t bytes,
-                     int height) {
-  auto *from = static_cast<const uint8_t *>(source);
-  auto *to = static_cast<uint8_t *>(destination);
-  if (source_pitch == destination_pitch && bytes == size_t(source_pitch) && height > 0)
-    bytes *= size_t(height), height = 1;
-  for (int y = 0; y < height; y++, from += source_pitch, to += destination_pitch) memmove(to, from, bytes);
-}
-
 bool VYR_ConvertPixelsAndColorspaceCore(int width, int height, VYR_PixelFormat source_format,
                                         VYR_Colorspace source_colorspace, VYR_PropertiesID source_properties,
                                         const void *source, int source_pitch, VYR_PixelFormat destination_format,
@@ -37,7 +28,7 @@ bool VYR_ConvertPixelsAndColorspaceCore(int width, int height, VYR_PixelFormat s
                  destination_format, destination_colorspace, destination_properties, destination, destination_pitch);
   if (width <= 0 || height <= 0) return true;
   if (source_format == destination_format && source_colorspace == destination_colorspace) {
-    CopyRows(source, source_pitch, destination, destination_pitch, RowBytes(source_format, size_t(width)), height);
+    CopyPixelRows(source, source_pitch, destination, destination_pitch, RowBytes(source_format, size_t(width)), height);
     return true;
   }
 

@@ -3,7 +3,7 @@
 
 #include "pixels/format_p.h"
 #include "pixels/surface_p.h"
-#include "pixels/yuv/yuv.h"
+#include "pixels/yuv/planes.h"
 
 template <int Bytes>
 static void MirrorRow(uint8_t *row, int width) {
@@ -43,28 +43,21 @@ static void TurnOver(uint8_t *rows, int stride, size_t bytes, int height) {
 
 // Each plane by itself.
 static bool TurnVideoOver(VYR_Surface *surface) {
-  const uint8_t *y, *u, *v;
-  int stride, chroma_stride;
-  if (!GetYUVPlanes(surface->w, surface->h, surface->format, surface->pixels, surface->pitch, &y, &u, &v, &stride,
-                    &chroma_stride))
-    return false;
-  auto *pixels = static_cast<uint8_t *>(surface->pixels);
+  YUVPlanes planes;
+  if (!DescribeYUV(surface->w, surface->h, surface->format, surface->pixels, surface->pitch, &planes)) return false;
   size_t width = size_t(surface->w), chroma_width = (width + 1) / 2;
   int chroma_height = (surface->h + 1) / 2;
-  switch (surface->format) {
-    case VYR_PIXELFORMAT_YUY2:
-    case VYR_PIXELFORMAT_UYVY:
-    case VYR_PIXELFORMAT_YVYU: TurnOver(pixels, stride, chroma_width * 4, surface->h); return true;
-    case VYR_PIXELFORMAT_YV12:
-    case VYR_PIXELFORMAT_IYUV:
-      TurnOver(pixels + (u - pixels), chroma_stride, chroma_width, chroma_height);
-      TurnOver(pixels + (v - pixels), chroma_stride, chroma_width, chroma_height);
-      break;
-    default:
-      TurnOver(pixels + (std::min(u, v) - pixels), chroma_stride, chroma_width * 2 * size_t(BytesOf(surface->format)),
-               chroma_height);
+  if (planes.packed) {
+    TurnOver(static_cast<uint8_t *>(surface->pixels), planes.y_stride, chroma_width * 4, surface->h);
+    return true;
   }
-  TurnOver(pixels, stride, width * size_t(BytesOf(surface->format)), surface->h);
+  TurnOver(planes.y, planes.y_stride, width, surface->h);
+  if (planes.uv_step == 2) {
+    TurnOver(std::min(planes.u, planes.v), planes.uv_stride, chroma_width * 2, chroma_height);
+  } else {
+    TurnOver(planes.u, planes.uv_stride, chroma_width, chroma_height);
+    TurnOver(planes.v, planes.uv_stride, chroma_width, chroma_height);
+  }
   return true;
 }
 

@@ -13,53 +13,16 @@
 
 struct FormatState {
   VYR_InitState started = {};
-  VYR_HashTable *details = nullptr;  // format -> VYR_PixelFormatDetails
+  VYR_HashTable *details = nullptr;  // of formats without a name -> VYR_PixelFormatDetails
 };
 static PerOpener<FormatState> formats;
-
-struct FormatName {
-  uint32_t format;
-  const char *name;
-};
-#define NAMED(format) {format, #format}
-static constexpr FormatName kFormatNames[] = {
-    NAMED(VYR_PIXELFORMAT_INDEX1LSB),     NAMED(VYR_PIXELFORMAT_INDEX1MSB),     NAMED(VYR_PIXELFORMAT_INDEX2LSB),
-    NAMED(VYR_PIXELFORMAT_INDEX2MSB),     NAMED(VYR_PIXELFORMAT_INDEX4LSB),     NAMED(VYR_PIXELFORMAT_INDEX4MSB),
-    NAMED(VYR_PIXELFORMAT_INDEX8),        NAMED(VYR_PIXELFORMAT_RGB332),        NAMED(VYR_PIXELFORMAT_XRGB4444),
-    NAMED(VYR_PIXELFORMAT_XBGR4444),      NAMED(VYR_PIXELFORMAT_XRGB1555),      NAMED(VYR_PIXELFORMAT_XBGR1555),
-    NAMED(VYR_PIXELFORMAT_ARGB4444),      NAMED(VYR_PIXELFORMAT_RGBA4444),      NAMED(VYR_PIXELFORMAT_ABGR4444),
-    NAMED(VYR_PIXELFORMAT_BGRA4444),      NAMED(VYR_PIXELFORMAT_ARGB1555),      NAMED(VYR_PIXELFORMAT_RGBA5551),
-    NAMED(VYR_PIXELFORMAT_ABGR1555),      NAMED(VYR_PIXELFORMAT_BGRA5551),      NAMED(VYR_PIXELFORMAT_RGB565),
-    NAMED(VYR_PIXELFORMAT_BGR565),        NAMED(VYR_PIXELFORMAT_XRGB8888),      NAMED(VYR_PIXELFORMAT_RGBX8888),
-    NAMED(VYR_PIXELFORMAT_XBGR8888),      NAMED(VYR_PIXELFORMAT_BGRX8888),      NAMED(VYR_PIXELFORMAT_ARGB8888),
-    NAMED(VYR_PIXELFORMAT_RGBA8888),      NAMED(VYR_PIXELFORMAT_ABGR8888),      NAMED(VYR_PIXELFORMAT_BGRA8888),
-    NAMED(VYR_PIXELFORMAT_XRGB2101010),   NAMED(VYR_PIXELFORMAT_XBGR2101010),   NAMED(VYR_PIXELFORMAT_ARGB2101010),
-    NAMED(VYR_PIXELFORMAT_ABGR2101010),   NAMED(VYR_PIXELFORMAT_RGB24),         NAMED(VYR_PIXELFORMAT_BGR24),
-    NAMED(VYR_PIXELFORMAT_RGB48),         NAMED(VYR_PIXELFORMAT_BGR48),         NAMED(VYR_PIXELFORMAT_RGBA64),
-    NAMED(VYR_PIXELFORMAT_ARGB64),        NAMED(VYR_PIXELFORMAT_BGRA64),        NAMED(VYR_PIXELFORMAT_ABGR64),
-    NAMED(VYR_PIXELFORMAT_RGB48_FLOAT),   NAMED(VYR_PIXELFORMAT_BGR48_FLOAT),   NAMED(VYR_PIXELFORMAT_RGBA64_FLOAT),
-    NAMED(VYR_PIXELFORMAT_ARGB64_FLOAT),  NAMED(VYR_PIXELFORMAT_BGRA64_FLOAT),  NAMED(VYR_PIXELFORMAT_ABGR64_FLOAT),
-    NAMED(VYR_PIXELFORMAT_RGB96_FLOAT),   NAMED(VYR_PIXELFORMAT_BGR96_FLOAT),   NAMED(VYR_PIXELFORMAT_RGBA128_FLOAT),
-    NAMED(VYR_PIXELFORMAT_ARGB128_FLOAT), NAMED(VYR_PIXELFORMAT_BGRA128_FLOAT), NAMED(VYR_PIXELFORMAT_ABGR128_FLOAT),
-    NAMED(VYR_PIXELFORMAT_YV12),          NAMED(VYR_PIXELFORMAT_IYUV),          NAMED(VYR_PIXELFORMAT_YUY2),
-    NAMED(VYR_PIXELFORMAT_UYVY),          NAMED(VYR_PIXELFORMAT_YVYU),          NAMED(VYR_PIXELFORMAT_NV12),
-    NAMED(VYR_PIXELFORMAT_NV21),          NAMED(VYR_PIXELFORMAT_P010),          NAMED(VYR_PIXELFORMAT_EXTERNAL_OES),
-    NAMED(VYR_PIXELFORMAT_MJPG),
-};
-#undef NAMED
-
-const char *VYR_GetPixelFormatName(VYR_PixelFormat format) {
-  for (const FormatName &known : kFormatNames)
-    if (known.format == format) return known.name;
-  return "VYR_PIXELFORMAT_UNKNOWN";
-}
 
 struct Masks {
   uint32_t red, green, blue, alpha;
 };
 
 // 8-bit arrays, by the order of their bytes.
-static bool ArrayMasks(uint32_t format, Masks *masks) {
+static constexpr bool ArrayMasks(uint32_t format, Masks *masks) {
   switch (BytesOf(format) << 4 | OrderOf(format)) {
     case 0x31: *masks = {0xFF0000, 0xFF00, 0xFF, 0}; return true;
     case 0x34: *masks = {0xFF, 0xFF00, 0xFF0000, 0}; return true;
@@ -72,18 +35,18 @@ static bool ArrayMasks(uint32_t format, Masks *masks) {
 }
 
 // Packed formats: the layout says where four channels lie, the order which they are.
-static bool PackedMasks(uint32_t format, Masks *masks) {
-  static constexpr uint32_t kLayouts[9][4] = {
-      {},
-      {0, 0xE0, 0x1C, 0x03},
-      {0xF000, 0x0F00, 0x00F0, 0x000F},
-      {0x8000, 0x7C00, 0x03E0, 0x001F},
-      {0xF800, 0x07C0, 0x003E, 0x0001},
-      {0, 0xF800, 0x07E0, 0x001F},
-      {0xFF000000, 0x00FF0000, 0x0000FF00, 0x000000FF},
-      {0xC0000000, 0x3FF00000, 0x000FFC00, 0x000003FF},
-      {0xFFC00000, 0x003FF000, 0x00000FFC, 0x00000003},
-  };
+static constexpr uint32_t kLayouts[9][4] = {
+    {},
+    {0, 0xE0, 0x1C, 0x03},
+    {0xF000, 0x0F00, 0x00F0, 0x000F},
+    {0x8000, 0x7C00, 0x03E0, 0x001F},
+    {0xF800, 0x07C0, 0x003E, 0x0001},
+    {0, 0xF800, 0x07E0, 0x001F},
+    {0xFF000000, 0x00FF0000, 0x0000FF00, 0x000000FF},
+    {0xC0000000, 0x3FF00000, 0x000FFC00, 0x000003FF},
+    {0xFFC00000, 0x003FF000, 0x00000FFC, 0x00000003},
+};
+static constexpr bool PackedMasks(uint32_t format, Masks *masks) {
   int layout = LayoutOf(format);
   if (layout < 1 || layout > 8) return false;
   const uint32_t *c = kLayouts[layout];
@@ -100,20 +63,21 @@ static bool PackedMasks(uint32_t format, Masks *masks) {
   return false;
 }
 
+// False for a packed format that cannot be.
+static constexpr bool FindMasks(uint32_t format, int *bits, Masks *masks) {
+  *bits = format == VYR_PIXELFORMAT_YUY2 || format == VYR_PIXELFORMAT_UYVY || format == VYR_PIXELFORMAT_YVYU ? 32 : 0;
+  *masks = {};
+  if (!IsPacked(format)) return true;
+  *bits = BytesOf(format) <= 2 ? BitsOf(format) : BytesOf(format) * 8;
+  int type = TypeOf(format);
+  if (type == kArrayU8) return ArrayMasks(format, masks);
+  return type < kPacked8 || type > kPacked32 || PackedMasks(format, masks);
+}
+
 bool VYR_GetMasksForPixelFormat(VYR_PixelFormat format, int *bits_per_pixel, uint32_t *red, uint32_t *green,
                                 uint32_t *blue, uint32_t *alpha) {
-  int bits = 0;
-  Masks masks = {};
-  bool known = true;
-  if (IsPacked(format)) {
-    bits = BytesOf(format) <= 2 ? BitsOf(format) : BytesOf(format) * 8;
-    int type = TypeOf(format);
-    if (type == kArrayU8) known = ArrayMasks(format, &masks);
-    if (type >= kPacked8 && type <= kPacked32) known = PackedMasks(format, &masks);
-  } else if (format == VYR_PIXELFORMAT_YUY2 || format == VYR_PIXELFORMAT_UYVY || format == VYR_PIXELFORMAT_YVYU) {
-    bits = 32;
-  }
-  *bits_per_pixel = bits;
+  Masks masks;
+  bool known = FindMasks(format, bits_per_pixel, &masks);
   *red = masks.red, *green = masks.green, *blue = masks.blue, *alpha = masks.alpha;
   return known || VYR_SetError("Unknown pixel format");
 }
@@ -181,23 +145,68 @@ VYR_PixelFormat VYR_GetPixelFormatForMasks(int bits_per_pixel, uint32_t red, uin
   return VYR_PIXELFORMAT_UNKNOWN;
 }
 
-static void DescribeChannel(uint32_t mask, uint8_t *bits, uint8_t *shift) {
+static constexpr void DescribeChannel(uint32_t mask, uint8_t *bits, uint8_t *shift) {
   *shift = mask ? uint8_t(std::countr_zero(mask)) : 0;
   *bits = mask ? uint8_t(std::countr_one(mask >> *shift)) : 0;
 }
 
-static bool FillDetails(VYR_PixelFormat format, VYR_PixelFormatDetails *details) {
-  int bits;
-  if (!VYR_GetMasksForPixelFormat(format, &bits, &details->Rmask, &details->Gmask, &details->Bmask, &details->Amask))
-    return false;
+static constexpr bool Describe(VYR_PixelFormat format, VYR_PixelFormatDetails *details) {
+  int bits = 0;
+  Masks masks = {};
+  if (!FindMasks(format, &bits, &masks)) return false;
   details->format = format;
   details->bits_per_pixel = uint8_t(bits);
   details->bytes_per_pixel = uint8_t((bits + 7) / 8);
-  DescribeChannel(details->Rmask, &details->Rbits, &details->Rshift);
-  DescribeChannel(details->Gmask, &details->Gbits, &details->Gshift);
-  DescribeChannel(details->Bmask, &details->Bbits, &details->Bshift);
-  DescribeChannel(details->Amask, &details->Abits, &details->Ashift);
+  details->Rmask = masks.red, details->Gmask = masks.green, details->Bmask = masks.blue, details->Amask = masks.alpha;
+  DescribeChannel(masks.red, &details->Rbits, &details->Rshift);
+  DescribeChannel(masks.green, &details->Gbits, &details->Gshift);
+  DescribeChannel(masks.blue, &details->Bbits, &details->Bshift);
+  DescribeChannel(masks.alpha, &details->Abits, &details->Ashift);
   return true;
+}
+
+// The formats that have a name. Their records are there for good: a surface may outlive VYR_Quit.
+struct NamedFormat {
+  VYR_PixelFormatDetails details;
+  const char *name;
+  constexpr NamedFormat(VYR_PixelFormat format, const char *text) : details(), name(text) { Describe(format, &details); }
+};
+#define NAMED(format) {format, #format}
+static constexpr NamedFormat kNamedFormats[] = {
+    NAMED(VYR_PIXELFORMAT_INDEX1LSB),     NAMED(VYR_PIXELFORMAT_INDEX1MSB),     NAMED(VYR_PIXELFORMAT_INDEX2LSB),
+    NAMED(VYR_PIXELFORMAT_INDEX2MSB),     NAMED(VYR_PIXELFORMAT_INDEX4LSB),     NAMED(VYR_PIXELFORMAT_INDEX4MSB),
+    NAMED(VYR_PIXELFORMAT_INDEX8),        NAMED(VYR_PIXELFORMAT_RGB332),        NAMED(VYR_PIXELFORMAT_XRGB4444),
+    NAMED(VYR_PIXELFORMAT_XBGR4444),      NAMED(VYR_PIXELFORMAT_XRGB1555),      NAMED(VYR_PIXELFORMAT_XBGR1555),
+    NAMED(VYR_PIXELFORMAT_ARGB4444),      NAMED(VYR_PIXELFORMAT_RGBA4444),      NAMED(VYR_PIXELFORMAT_ABGR4444),
+    NAMED(VYR_PIXELFORMAT_BGRA4444),      NAMED(VYR_PIXELFORMAT_ARGB1555),      NAMED(VYR_PIXELFORMAT_RGBA5551),
+    NAMED(VYR_PIXELFORMAT_ABGR1555),      NAMED(VYR_PIXELFORMAT_BGRA5551),      NAMED(VYR_PIXELFORMAT_RGB565),
+    NAMED(VYR_PIXELFORMAT_BGR565),        NAMED(VYR_PIXELFORMAT_XRGB8888),      NAMED(VYR_PIXELFORMAT_RGBX8888),
+    NAMED(VYR_PIXELFORMAT_XBGR8888),      NAMED(VYR_PIXELFORMAT_BGRX8888),      NAMED(VYR_PIXELFORMAT_ARGB8888),
+    NAMED(VYR_PIXELFORMAT_RGBA8888),      NAMED(VYR_PIXELFORMAT_ABGR8888),      NAMED(VYR_PIXELFORMAT_BGRA8888),
+    NAMED(VYR_PIXELFORMAT_XRGB2101010),   NAMED(VYR_PIXELFORMAT_XBGR2101010),   NAMED(VYR_PIXELFORMAT_ARGB2101010),
+    NAMED(VYR_PIXELFORMAT_ABGR2101010),   NAMED(VYR_PIXELFORMAT_RGB24),         NAMED(VYR_PIXELFORMAT_BGR24),
+    NAMED(VYR_PIXELFORMAT_RGB48),         NAMED(VYR_PIXELFORMAT_BGR48),         NAMED(VYR_PIXELFORMAT_RGBA64),
+    NAMED(VYR_PIXELFORMAT_ARGB64),        NAMED(VYR_PIXELFORMAT_BGRA64),        NAMED(VYR_PIXELFORMAT_ABGR64),
+    NAMED(VYR_PIXELFORMAT_RGB48_FLOAT),   NAMED(VYR_PIXELFORMAT_BGR48_FLOAT),   NAMED(VYR_PIXELFORMAT_RGBA64_FLOAT),
+    NAMED(VYR_PIXELFORMAT_ARGB64_FLOAT),  NAMED(VYR_PIXELFORMAT_BGRA64_FLOAT),  NAMED(VYR_PIXELFORMAT_ABGR64_FLOAT),
+    NAMED(VYR_PIXELFORMAT_RGB96_FLOAT),   NAMED(VYR_PIXELFORMAT_BGR96_FLOAT),   NAMED(VYR_PIXELFORMAT_RGBA128_FLOAT),
+    NAMED(VYR_PIXELFORMAT_ARGB128_FLOAT), NAMED(VYR_PIXELFORMAT_BGRA128_FLOAT), NAMED(VYR_PIXELFORMAT_ABGR128_FLOAT),
+    NAMED(VYR_PIXELFORMAT_YV12),          NAMED(VYR_PIXELFORMAT_IYUV),          NAMED(VYR_PIXELFORMAT_YUY2),
+    NAMED(VYR_PIXELFORMAT_UYVY),          NAMED(VYR_PIXELFORMAT_YVYU),          NAMED(VYR_PIXELFORMAT_NV12),
+    NAMED(VYR_PIXELFORMAT_NV21),          NAMED(VYR_PIXELFORMAT_P010),          NAMED(VYR_PIXELFORMAT_EXTERNAL_OES),
+    NAMED(VYR_PIXELFORMAT_MJPG),
+};
+#undef NAMED
+
+static const NamedFormat *FindNamed(VYR_PixelFormat format) {
+  for (const NamedFormat &named : kNamedFormats)
+    if (named.details.format == format) return &named;
+  return nullptr;
+}
+
+const char *VYR_GetPixelFormatName(VYR_PixelFormat format) {
+  const NamedFormat *named = FindNamed(format);
+  return named ? named->name : "VYR_PIXELFORMAT_UNKNOWN";
 }
 
 static const VYR_PixelFormatDetails *FindDetails(VYR_PixelFormat format) {
@@ -207,6 +216,7 @@ static const VYR_PixelFormatDetails *FindDetails(VYR_PixelFormat format) {
 }
 
 const VYR_PixelFormatDetails *VYR_GetPixelFormatDetails(VYR_PixelFormat format) {
+  if (const NamedFormat *named = FindNamed(format)) return &named->details;
   if (VYR_ShouldInit(&formats->started)) {
     formats->details =
         VYR_CreateHashTable(0, true, VYR_HashID, VYR_KeyMatchID, VYR_DestroyHashValue, nullptr);
@@ -217,8 +227,9 @@ const VYR_PixelFormatDetails *VYR_GetPixelFormatDetails(VYR_PixelFormat format) 
 
   auto *details = static_cast<VYR_PixelFormatDetails *>(VYR_AllocateZeroedMemory(1, sizeof(VYR_PixelFormatDetails)));
   if (!details) return nullptr;
-  if (!FillDetails(format, details)) {
+  if (!Describe(format, details)) {
     VYR_FreeMemory(details);
+    VYR_SetError("Unknown pixel format");
     return nullptr;
   }
   if (VYR_InsertIntoHashTable(formats->details, HashNumber(format), details, false)) return details;

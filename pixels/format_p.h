@@ -2,6 +2,8 @@
 #pragma once
 #include <vyr3/pixels.h>
 
+#include <cstddef>
+
 #include "base/bytes.h"
 #include "base/pixel_format.h"
 
@@ -27,6 +29,23 @@ inline void StorePixel(void *to, int bytes, uint32_t value) {
 // The bytes that a row of pixels fills.
 constexpr size_t RowBytes(uint32_t format, size_t width) {
   return IsPacked(format) && BitsOf(format) < 8 ? (width * BitsOf(format) + 7) / 8 : width * BytesOf(format);
+}
+
+// Copies the used bytes of each row.
+inline void CopyPixelRows(const void *source, ptrdiff_t source_pitch, void *destination, ptrdiff_t destination_pitch,
+                          size_t bytes, int height) {
+  auto *from = static_cast<const uint8_t *>(source);
+  auto *to = static_cast<uint8_t *>(destination);
+  for (int y = 0; y < height; y++, from += source_pitch, to += destination_pitch) memmove(to, from, bytes);
+}
+
+// Gives a colour's channels to those outputs that are not null.
+template <class Color, class Channel>
+void StoreChannels(Color color, Channel *r, Channel *g, Channel *b, Channel *a) {
+  if (r) *r = color.r;
+  if (g) *g = color.g;
+  if (b) *b = color.b;
+  if (a) *a = color.a;
 }
 
 // Where an index of 1, 2 or 4 bits lies in its row.

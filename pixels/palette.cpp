@@ -141,10 +141,7 @@ void VYR_GetRGBA(uint32_t pixel, const VYR_PixelFormatDetails *format, const VYR
              Widen(pixel, format->Bmask, format->Bbits, format->Bshift),
              Widen(pixel, format->Amask, format->Abits, format->Ashift)};
   }
-  if (r) *r = color.r;
-  if (g) *g = color.g;
-  if (b) *b = color.b;
-  if (a) *a = color.a;
+  StoreChannels(color, r, g, b, a);
 }
 
 void VYR_GetRGB(uint32_t pixel, const VYR_PixelFormatDetails *format, const VYR_Palette *palette, uint8_t *r,

@@ -79,11 +79,7 @@ static bool ReadPixel(VYR_Surface *surface, int x, int y, VYR_Color *color) {
 bool VYR_ReadSurfacePixel(VYR_Surface *surface, int x, int y, uint8_t *r, uint8_t *g, uint8_t *b, uint8_t *a) {
   VYR_Color color = {};
   bool read = ReadPixel(surface, x, y, &color);
-  if (!read) color = {};
-  if (r) *r = color.r;
-  if (g) *g = color.g;
-  if (b) *b = color.b;
-  if (a) *a = color.a;
+  StoreChannels(read ? color : decltype(color){}, r, g, b, a);
   return read;
 }
 
@@ -106,11 +102,7 @@ static bool ReadFloatPixel(VYR_Surface *surface, int x, int y, VYR_FColor *color
 bool VYR_ReadSurfacePixelFloat(VYR_Surface *surface, int x, int y, float *r, float *g, float *b, float *a) {
   VYR_FColor color = {};
   bool read = ReadFloatPixel(surface, x, y, &color);
-  if (!read) color = {};
-  if (r) *r = color.r;
-  if (g) *g = color.g;
-  if (b) *b = color.b;
-  if (a) *a = color.a;
+  StoreChannels(read ? color : decltype(color){}, r, g, b, a);
   return read;
 }
 

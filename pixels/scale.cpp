@@ -4,7 +4,7 @@
 
 #include "base/numbers.h"
 #include "pixels/stretch_p.h"
-#include "pixels/yuv/yuv.h"
+#include "pixels/yuv/planes.h"
 
 // The settings that need more than a copy.
 constexpr uint32_t kComplexFlags = kModulateFlags | kBlendFlags | VYR_BLITFLAG_COLORKEY;
@@ -136,39 +136,28 @@ static bool DrawNearest(const ScaledArea &area, VYR_Surface *source, const VYR_R
 
 // ---- Video frames
 
-// One plane's part of a frame. The sample size counts bytes, the steps pixels for one sample.
-static void CopyPlane(const uint8_t *from, int from_stride, uint8_t *to, int to_stride, const VYR_Rect &area,
-                      int sample, int step_x, int step_y) {
-  to += ptrdiff_t(area.y / step_y) * to_stride + ptrdiff_t(area.x / step_x) * sample;
-  size_t bytes = size_t((area.w + step_x - 1) / step_x) * size_t(sample);
-  for (int y = 0; y < (area.h + step_y - 1) / step_y; y++, from += from_stride, to += to_stride)
-    memcpy(to, from, bytes);
+// Copies one kind of sample into the area of a larger frame. One sample serves across x down pixels.
+static void CopySamples(const uint8_t *from, int from_stride, uint8_t *to, int to_stride, int step,
+                        const VYR_Rect &area, int across, int down) {
+  int left = area.x / across, right = (area.x + area.w - 1) / across, last_x = (area.w - 1) / across;
+  int top = area.y / down, bottom = (area.y + area.h - 1) / down, last_y = (area.h - 1) / down;
+  for (int y = top; y <= bottom; y++) {
+    const uint8_t *row = from + ptrdiff_t(std::min(y - top, last_y)) * from_stride;
+    // An area that begins between two samples touches one more than the frame has.
+    for (int x = left; x <= right; x++) to[ptrdiff_t(y) * to_stride + x * step] = row[std::min(x - left, last_x) * step];
+  }
 }
 
 // Copies a whole frame into a part of another one of the same format.
 static bool CopyFrame(const SurfaceRecord *frame, VYR_Surface *destination, const VYR_Rect &area) {
-  const uint8_t *from[3], *to[3];
-  int from_stride, from_chroma, to_stride, to_chroma;
-  VYR_PixelFormat format = frame->format;
-  if (!GetYUVPlanes(frame->w, frame->h, format, frame->pixels, frame->pitch, &from[0], &from[1], &from[2],
-                    &from_stride, &from_chroma) ||
-      !GetYUVPlanes(destination->w, destination->h, format, destination->pixels, destination->pitch, &to[0], &to[1],
-                    &to[2], &to_stride, &to_chroma))
+  YUVPlanes from, to;
+  if (!DescribeYUV(frame->w, frame->h, frame->format, frame->pixels, frame->pitch, &from) ||
+      !DescribeYUV(destination->w, destination->h, frame->format, destination->pixels, destination->pitch, &to))
     return false;
-  auto *pixels = static_cast<uint8_t *>(destination->pixels);
-  if (format == VYR_PIXELFORMAT_YUY2 || format == VYR_PIXELFORMAT_UYVY || format == VYR_PIXELFORMAT_YVYU) {
-    CopyPlane(static_cast<uint8_t *>(frame->pixels), from_stride, pixels, to_stride, area, 4, 2, 1);
-    return true;
-  }
-  int bytes = BytesOf(format);
-  CopyPlane(from[0], from_stride, pixels, to_stride, area, bytes, 1, 1);
-  bool planar = format == VYR_PIXELFORMAT_YV12 || format == VYR_PIXELFORMAT_IYUV;
-  if (planar) {
-    for (int i = 1; i < 3; i++) CopyPlane(from[i], from_chroma, pixels + (to[i] - pixels), to_chroma, area, 1, 2, 2);
-  } else {
-    const uint8_t *pairs = std::min(to[1], to[2]);
-    CopyPlane(std::min(from[1], from[2]), from_chroma, pixels + (pairs - pixels), to_chroma, area, 2 * bytes, 2, 2);
-  }
+  int down = to.packed ? 1 : 2;
+  CopySamples(from.y, from.y_stride, to.y, to.y_stride, to.y_step, area, 1, 1);
+  CopySamples(from.u, from.uv_stride, to.u, to.uv_stride, to.uv_step, area, 2, down);
+  CopySamples(from.v, from.uv_stride, to.v, to.uv_stride, to.uv_step, area, 2, down);
   return true;
 }
 

@@ -160,21 +160,26 @@ WIDE static void CopyNearestWide(const StretchedRows &rows, const Columns &colum
   });
 }
 
-// Half the width and half the height: every pixel is the middle of four. The processor's average rounds up; that of
-// inverted values is what we need.
-WIDE static void MixHalves(const RowPair &rows, uint8_t *to, const Columns &columns) {
+// Eight pixels, each the middle of four: of a left and a right neighbour in both rows, which lie side by side. The
+// processor's average rounds up; that of inverted values is what we need.
+WIDE static inline __m256i Middles(__m256i upper, __m256i lower, __m256i next_upper, __m256i next_lower) {
   const __m256i ones = _mm256_set1_epi32(-1);
-  auto middle = [&](int offset) WIDE {
-    return AsFloats(_mm256_avg_epu8(_mm256_xor_si256(Load(rows.upper + offset), ones),
-                                    _mm256_xor_si256(Load(rows.lower + offset), ones)));
+  auto middle = [=](__m256i a, __m256i b) WIDE {
+    return AsFloats(_mm256_avg_epu8(_mm256_xor_si256(a, ones), _mm256_xor_si256(b, ones)));
   };
+  __m256 first = middle(upper, lower), second = middle(next_upper, next_lower);
+  __m256i left = AsBytes(_mm256_shuffle_ps(first, second, 0x88));
+  __m256i right = AsBytes(_mm256_shuffle_ps(first, second, 0xDD));
+  return _mm256_xor_si256(_mm256_avg_epu8(left, right), ones);
+}
+
+// Half the width and half the height.
+WIDE static void MixHalves(const RowPair &rows, uint8_t *to, const Columns &columns) {
+  const uint8_t *upper = rows.upper, *lower = rows.lower;
   int i = 0;
-  for (; i + 8 <= columns.count; i += 8) {
-    __m256 first = middle(i * 8), second = middle(i * 8 + 32);
-    __m256i left = AsBytes(_mm256_shuffle_ps(first, second, 0x88));
-    __m256i right = AsBytes(_mm256_shuffle_ps(first, second, 0xDD));
-    Store(to + i * 4, _mm256_permute4x64_epi64(_mm256_xor_si256(_mm256_avg_epu8(left, right), ones), 0xD8));
-  }
+  for (; i + 8 <= columns.count; i += 8, upper += 64, lower += 64)
+    Store(to + i * 4,
+          _mm256_permute4x64_epi64(Middles(Load(upper), Load(lower), Load(upper + 32), Load(lower + 32)), 0xD8));
   for (; i < columns.count; i++) StoreWord(to + i * 4, MixFour(rows, columns.place[i], 64));
 }
 
@@ -230,14 +235,20 @@ WIDE static inline __m256i Pair(__m256i neighbours) {
 
 // Mixes only the neighbours that are needed: for samples far from each other.
 WIDE static void MixSparse(const StretchedRows &rows, const Columns &columns) {
+  bool middles = columns.stride && columns.share[0] == 64 && columns.share[columns.count - 1] == 64;
   MixEachRow(rows, [&](const RowPair &pair, uint8_t *to) WIDE {
     const __m256i weights = RowWeights(pair.share);
     int i = 0;
     for (; i + 8 <= columns.count && int(columns.place[i + 7]) + 2 <= columns.room; i += 8) {
       const uint32_t *place = columns.place + i;
-      __m256i low = MixBytes(LoadFour(pair.upper, place), LoadFour(pair.lower, place), weights);
-      __m256i high = MixBytes(LoadFour(pair.upper, place + 2), LoadFour(pair.lower, place + 2), weights);
-      Store(to + i * 4, MixPairs(Pair(low), Pair(high), columns.share + i));
+      __m256i upper = LoadFour(pair.upper, place), next_upper = LoadFour(pair.upper, place + 2);
+      __m256i lower = LoadFour(pair.lower, place), next_lower = LoadFour(pair.lower, place + 2);
+      if (middles && pair.share == 64) {
+        Store(to + i * 4, Middles(upper, lower, next_upper, next_lower));
+      } else {
+        __m256i low = MixBytes(upper, lower, weights), high = MixBytes(next_upper, next_lower, weights);
+        Store(to + i * 4, MixPairs(Pair(low), Pair(high), columns.share + i));
+      }
     }
     for (; i < columns.count; i++) StoreWord(to + i * 4, MixFour(pair, columns.place[i], columns.share[i]));
   });

@@ -153,11 +153,8 @@ VYR_Surface *VYR_DuplicatePixels(int width, int height, VYR_PixelFormat format, 
       pixels ? VYR_CreateSurface(width, height, format) : VYR_CreateSurfaceFrom(width, height, format, nullptr, 0);
   if (!surface) return nullptr;
   VYR_SetSurfaceColorspace(surface, colorspace);
-  if (!surface->pixels) return surface;
-  auto *to = static_cast<uint8_t *>(surface->pixels);
-  auto *from = static_cast<const uint8_t *>(pixels);
-  for (int y = 0; y < height; y++, to += surface->pitch, from += pitch)
-    memcpy(to, from, RowBytes(format, size_t(width)));
+  if (surface->pixels)
+    CopyPixelRows(pixels, pitch, surface->pixels, surface->pitch, RowBytes(format, size_t(width)), height);
   return surface;
 }
 

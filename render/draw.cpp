@@ -201,13 +201,16 @@ VYR_Surface *VYR_RenderReadPixels(VYR_Renderer *renderer, const VYR_Rect *rect) 
   if (!CheckRenderer(renderer)) return nullptr;
   if (!renderer->ops.render_read_pixels) return NotSupported(), nullptr;
   VYR_RunRenderCommandQueue(renderer);
-  VYR_Rect area = renderer->view->pixel_viewport;
-  if (rect && !VYR_GetRectIntersection(rect, &area, &area)) {
+  const RenderTexture *target = renderer->target;
+  VYR_Rect area = renderer->view->pixel_viewport, output = {};
+  if (target) output.w = target->w, output.h = target->h;
+  else if (!VYR_GetRenderOutputSize(renderer, &output.w, &output.h)) return nullptr;
+  // The viewport may reach over the output's edges.
+  if ((rect && !VYR_GetRectIntersection(rect, &area, &area)) || !VYR_GetRectIntersection(&output, &area, &area)) {
     return VYR_SetError("Can't read outside the current viewport"), nullptr;
   }
   VYR_Surface *surface = renderer->ops.render_read_pixels(renderer, &area);
   if (!surface) return nullptr;
-  const RenderTexture *target = renderer->target;
   if (target) DropAlpha(surface, PublicTexture(renderer->target)->format);
   VYR_PropertiesID properties = VYR_GetSurfaceProperties(surface);
   VYR_SetFloatProperty(properties, "VYR.surface.SDR_white_point", target ? target->SDR_white_point : renderer->SDR_white_point);

@@ -64,24 +64,28 @@ class RectFinder {
     return before(b, c) ? b : c;
   }
 
-  // False when the last triangle and this one are no rectangle.
+  // False when the last triangle and this one are no rectangle: the halves on both sides of a diagonal, with the
+  // texture neither turned nor sheared.
   bool DrawAsRect(const Triangle &next) {
-    if (std::count_if(previous_.corners, previous_.corners + 3, [&](int v) { return next.Has(v); }) != 2) return false;
     int first = Outermost(next, [this](int a, int b) { return At(a).x <= At(b).x && At(a).y <= At(b).y; });
     int last = Outermost(next, [this](int a, int b) { return At(a).x >= At(b).x && At(a).y >= At(b).y; });
-    int others[] = {next.Other(first, last), previous_.Other(first, last)};
+    if (!previous_.Has(first) || !previous_.Has(last) || !SameColor(first, last)) return false;
     VYR_FPoint start = At(first), end = At(last);
-    for (int other : others) {
-      VYR_FPoint corner = At(other);
-      bool upright = (corner.x == start.x && corner.y == end.y) || (corner.x == end.x && corner.y == start.y);
-      if (!upright || !SameColor(first, other)) return false;
-    }
-    if (!SameColor(first, last)) return false;
-    if (texture_ && !(InTexture(first) && InTexture(last) && InTexture(others[0]) && InTexture(others[1]))) return false;
-    result_ &= QueueTriangles();
     VYR_FRect area = {start.x, start.y, end.x - start.x, end.y - start.y};
-    if (area.w != 0 && area.h != 0) result_ &= texture_ ? DrawCopy(first, last, area) : DrawFill(first, area);
+    int a = next.Other(first, last), b = previous_.Other(first, last);
+    if (At(a).x != start.x) std::swap(a, b);
+    bool halves = area.w > 0 && area.h > 0 && IsCorner(a, first, last) && IsCorner(b, last, first);
+    if (!halves || (texture_ && !(InTexture(first) && InTexture(last)))) return false;
+    result_ &= QueueTriangles();
+    result_ &= texture_ ? DrawCopy(first, last, area) : DrawFill(first, area);
     return true;
+  }
+  // Whether a vertex lies below or above one and beside the other, in the texture too, and has their colour.
+  bool IsCorner(int vertex, int x_from, int y_from) const {
+    auto fits = [](const float *p, const float *x, const float *y) { return p[0] == x[0] && p[1] == y[1]; };
+    return fits(geometry_.Position(vertex), geometry_.Position(x_from), geometry_.Position(y_from)) &&
+           (!texture_ || fits(geometry_.Texel(vertex), geometry_.Texel(x_from), geometry_.Texel(y_from))) &&
+           SameColor(vertex, x_from);
   }
   bool InTexture(int vertex) const {
     const float *uv = geometry_.Texel(vertex);

@@ -8,6 +8,8 @@
 #include "base/numbers.h"
 #include "render_p.h"
 
+static bool Same(const VYR_FPoint &a, const VYR_FPoint &b) { return a.x == b.x && a.y == b.y; }
+
 bool VYR_RenderPointsWithRects(VYR_Renderer *renderer, const VYR_FPoint *points, int count) {
   const VYR_FPoint &scale = renderer->view->current_scale;
   List<VYR_FRect> rects;
@@ -15,19 +17,26 @@ bool VYR_RenderPointsWithRects(VYR_Renderer *renderer, const VYR_FPoint *points,
   return !rects.Failed() && VYR_QueueFillRects(renderer, rects.Data(), int(rects.Count()));
 }
 
+constexpr int kFarAway = 1 << 28;  // more than any output has, and safe to calculate with
+
 // A slanted line, pixel by pixel, in units of the view.
 static bool RenderSlantedLine(VYR_Renderer *renderer, int x1, int y1, int x2, int y2, bool draw_last) {
   const VYR_RenderView &view = *renderer->view;
   const VYR_FPoint &scale = view.current_scale;
-  auto in_view = [](int pixels, float scale) { return scale > 0 ? SaturateToInt<int>(std::ceil(float(pixels) / scale)) : 0; };
+  auto in_view = [](int pixels, float scale) {
+    return scale > 0 ? std::min(SaturateToInt<int>(std::ceil(float(pixels) / scale)), kFarAway) : 0;
+  };
   VYR_Rect visible = {0, 0, in_view(view.pixel_viewport.w, scale.x), in_view(view.pixel_viewport.h, scale.y)};
   int end_x = x2, end_y = y2;
   if (!VYR_GetRectAndLineIntersection(&visible, &x1, &y1, &x2, &y2)) return true;
   draw_last = draw_last || x2 != end_x || y2 != end_y;
   int dx = abs(x2 - x1), dy = abs(y2 - y1), step_x = x2 < x1 ? -1 : 1, step_y = y2 < y1 ? -1 : 1;
-  int longer = std::max(dx, dy), shorter = std::min(dx, dy), error = 2 * shorter - longer;
+  int longer = std::max(dx, dy), shorter = std::min(dx, dy), error = 2 * shorter - longer, count = longer + draw_last;
+  // The viewport may be much larger than the output.
+  int limit = 4 * std::max(in_view(view.pixel_w, scale.x), in_view(view.pixel_h, scale.y));
+  if (count > limit) return VYR_SetError("Line too long (tried to draw %d pixels, max %d)", count, limit);
   List<VYR_FPoint> points;
-  for (int i = longer + draw_last; i; --i) {
+  for (int i = count; i; --i) {
     points.Push({float(x1), float(y1)});
     bool both = error >= 0;
     error += both ? 2 * (shorter - longer) : 2 * shorter;
@@ -53,8 +62,8 @@ bool VYR_RenderLinesWithRects(VYR_Renderer *renderer, const VYR_FPoint *points, 
   bool result = true, drew = false;
   for (int i = 0; i + 1 < count; ++i) {
     const VYR_FPoint &from = points[i], &to = points[i + 1], &first = points[0];
-    bool same = from.x == to.x && from.y == to.y, last = i + 2 == count;
-    bool draw_last = last && !(drew && to.x == first.x && to.y == first.y);
+    bool same = Same(from, to), last = i + 2 == count;
+    bool draw_last = last && !(drew && Same(to, first));
     if (same && !last) continue;
     drew = true;
     VYR_FRect rect = {from.x * scale.x, from.y * scale.y, scale.x, scale.y};
@@ -91,16 +100,19 @@ static const Bridge &BridgeBetween(const VYR_FPoint &from, const VYR_FPoint &to)
 
 bool RenderLinesWithGeometry(VYR_Renderer *renderer, const VYR_FPoint *points, int count) {
   const VYR_FPoint &scale = renderer->view->current_scale;
-  bool closed = points[0].x == points[count - 1].x && points[0].y == points[count - 1].y;
+  bool moved = false;
+  for (int i = 1; i < count; ++i) moved |= !Same(points[i], points[0]);
+  bool closed = moved && Same(points[0], points[count - 1]);
   List<VYR_FPoint> corners;
   List<uint32_t> indices;
   for (int i = 0; i < count; ++i) {
+    bool repeated = i && Same(points[i], points[i - 1]);
     float left = points[i].x * scale.x, top = points[i].y * scale.y, right = left + scale.x, bottom = top + scale.y;
     VYR_FPoint square[] = {{left, top}, {right, top}, {right, bottom}, {left, bottom}};
     corners.Append(square, 4);
     uint32_t first = 4 * uint32_t(i), own[] = {first, first + 1, first + 2, first, first + 2, first + 3};
-    if (i || !closed) indices.Append(own, 6);
-    if (!i) continue;
+    if (!repeated && (i || !closed)) indices.Append(own, 6);
+    if (repeated || !i) continue;
     const Bridge &bridge = BridgeBetween(points[i - 1], points[i]);
     for (int j = 0; j < bridge.count; ++j) indices.Push(first - 4 + bridge.corners[j]);
   }

@@ -53,16 +53,12 @@ bool VYR_RenderPresent(VYR_Renderer *renderer) {
 
 bool VYR_SetRenderVSync(VYR_Renderer *renderer, int vsync) {
   if (!CheckRenderer(renderer)) return false;
-  renderer->wanted_vsync = vsync;
   if (renderer->software && !renderer->window) return !vsync || NotSupported();
-  if (renderer->software && VYR_SetWindowSurfaceVSync(renderer->window, vsync)) {
-    renderer->simulate_vsync = false;
-    return true;
-  }
-  if (!renderer->ops.set_vsync || !renderer->ops.set_vsync(renderer, vsync)) {
-    if (vsync != 0 && vsync != 1) return NotSupported();
-    renderer->simulate_vsync = vsync;
-  }
+  renderer->wanted_vsync = vsync;
+  bool accepted = (renderer->software && VYR_SetWindowSurfaceVSync(renderer->window, vsync)) ||
+                  (renderer->ops.set_vsync && renderer->ops.set_vsync(renderer, vsync));
+  if (!accepted && vsync != 0 && vsync != 1) return NotSupported();
+  renderer->simulate_vsync = !accepted && vsync;
   return VYR_SetNumberProperty(VYR_GetRendererProperties(renderer), "VYR.renderer.vsync", vsync);
 }
 

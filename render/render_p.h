@@ -291,10 +291,10 @@ void UpdateColorScale(VYR_Renderer *renderer);
 VYR_FRect WholeViewport(const VYR_Renderer *renderer);
 
 // Views, after something they depend on has changed.
-void VYR_UpdatePixelViewport(VYR_Renderer *renderer, VYR_RenderView *view);
-void VYR_UpdatePixelClipRect(VYR_Renderer *renderer, VYR_RenderView *view);
+void VYR_UpdatePixelViewport(VYR_RenderView *view);
+void VYR_UpdatePixelClipRect(VYR_RenderView *view);
 void VYR_UpdateMainViewDimensions(VYR_Renderer *renderer);
-void VYR_UpdateLogicalPresentation(VYR_Renderer *renderer);
+void VYR_UpdateLogicalPresentation(VYR_Renderer *renderer, VYR_RenderView *view);  // the main view or the current one
 
 // Textures.
 struct TextureRequest {

@@ -84,13 +84,7 @@ static bool WatchWindowEvent(void *data, VYR_Event *event) {
   switch (event->type) {
     case VYR_EVENT_WINDOW_RESIZED:
     case VYR_EVENT_WINDOW_PIXEL_SIZE_CHANGED:
-    case VYR_EVENT_WINDOW_METAL_VIEW_RESIZED: {
-      VYR_RenderView *view = renderer->view;
-      renderer->view = &renderer->main_view;
-      VYR_UpdateLogicalPresentation(renderer);
-      renderer->view = view;
-      break;
-    }
+    case VYR_EVENT_WINDOW_METAL_VIEW_RESIZED: VYR_UpdateLogicalPresentation(renderer, &renderer->main_view); break;
     case VYR_EVENT_WINDOW_DISPLAY_CHANGED:
     case VYR_EVENT_WINDOW_HDR_STATE_CHANGED: UpdateHDR(renderer); break;
     default: break;
@@ -146,8 +140,8 @@ static void PrepareViews(VYR_Renderer *renderer) {
   view.viewport.w = view.viewport.h = -1;
   view.scale = view.logical_scale = view.current_scale = renderer->dpi_scale = {1, 1};
   renderer->view = &view;
-  VYR_UpdatePixelViewport(renderer, &view);
-  VYR_UpdatePixelClipRect(renderer, &view);
+  VYR_UpdatePixelViewport(&view);
+  VYR_UpdatePixelClipRect(&view);
   VYR_UpdateMainViewDimensions(renderer);
 }
 

@@ -131,8 +131,8 @@ static void PrepareView(RenderTexture *texture) {
   view.pixel_h = texture->h;
   view.viewport.w = view.viewport.h = view.clip_rect.w = view.clip_rect.h = -1;
   view.scale = view.logical_scale = view.current_scale = {1, 1};
-  VYR_UpdatePixelViewport(texture->renderer, &view);
-  VYR_UpdatePixelClipRect(texture->renderer, &view);
+  VYR_UpdatePixelViewport(&view);
+  VYR_UpdatePixelClipRect(&view);
 }
 
 static bool Publish(RenderTexture *texture) {

@@ -1,4 +1,6 @@
 // Textures that show the picture of a surface. One thread a renderer.
+#include <algorithm>
+
 #include "base/owner.h"
 #include "pixels/format_p.h"
 #include "pixels/surface_p.h"
@@ -48,11 +50,33 @@ static bool CopyPixels(RenderTexture *texture, VYR_Surface *surface) {
          (!palette || CopyPalette(texture, palette));
 }
 
+// Pixels that only need another format, a strip at a time: a second picture would cost more than the conversion.
+static bool ConvertPixels(RenderTexture *texture, VYR_Surface *surface) {
+  constexpr int kRows = 32;
+  SurfaceRecord *source = Inside(surface);
+  int pitch = surface->w * BytesOf(texture->format);
+  OwnedMemory<uint8_t> strip(static_cast<uint8_t *>(VYR_AllocateMemory(size_t(pitch) * kRows)));
+  if (!strip) return false;
+  for (int y = 0; y < surface->h; y += kRows) {
+    VYR_Rect rows = {0, y, surface->w, std::min(kRows, surface->h - y)};
+    if (!VYR_ConvertPixelsAndColorspace(rows.w, rows.h, source->format, source->colorspace, source->props,
+                                        PixelsOf(source) + ptrdiff_t(y) * source->pitch, source->pitch, texture->format,
+                                        texture->colorspace, source->props, strip.Get(), pitch) ||
+        !VYR_UpdateTexture(texture, &rows, strip.Get(), pitch)) {
+      return false;
+    }
+  }
+  return true;
+}
+
 static bool CopyPicture(RenderTexture *texture, VYR_Surface *surface) {
-  bool key_to_alpha = HasAlpha(surface->format) && VYR_SurfaceHasColorKey(surface);
-  if (texture->format == surface->format && texture->colorspace == VYR_GetSurfaceColorspace(surface) && !key_to_alpha) {
+  bool keyed = VYR_SurfaceHasColorKey(surface);
+  if (texture->format == surface->format && texture->colorspace == VYR_GetSurfaceColorspace(surface) &&
+      !(keyed && HasAlpha(surface->format))) {
     return CopyPixels(texture, surface);
   }
+  auto plain = [](VYR_PixelFormat format) { return IsPacked(format) && !IsIndexed(format); };
+  if (plain(texture->format) && plain(surface->format) && !keyed) return ConvertPixels(texture, surface);
   const VYR_Palette *palette = IsIndexed(texture->format) ? VYR_GetSurfacePalette(surface) : nullptr;
   OwnedSurface converted(
       VYR_ConvertSurfaceAndColorspace(surface, texture->format, palette, texture->colorspace, Inside(surface)->props));

@@ -10,7 +10,7 @@ static int Ceil(float value) { return SaturateToInt<int>(std::ceil(value)); }
 // An application may set a scale of zero: everything is then nowhere.
 static float Divide(float value, float by) { return by != 0 ? value / by : 0; }
 
-void VYR_UpdatePixelViewport(VYR_Renderer *, VYR_RenderView *view) {
+void VYR_UpdatePixelViewport(VYR_RenderView *view) {
   const VYR_Rect &viewport = view->viewport;
   const VYR_FPoint &scale = view->current_scale, &offset = view->logical_offset;
   view->pixel_viewport = {Floor(float(viewport.x) * scale.x + offset.x), Floor(float(viewport.y) * scale.y + offset.y),
@@ -18,7 +18,7 @@ void VYR_UpdatePixelViewport(VYR_Renderer *, VYR_RenderView *view) {
                           viewport.h >= 0 ? Ceil(float(viewport.h) * scale.y) : view->pixel_h};
 }
 
-void VYR_UpdatePixelClipRect(VYR_Renderer *, VYR_RenderView *view) {
+void VYR_UpdatePixelClipRect(VYR_RenderView *view) {
   const VYR_Rect &clip = view->clip_rect;
   const VYR_FPoint &scale = view->current_scale;
   view->pixel_clip_rect = {Floor(float(clip.x) * scale.x), Floor(float(clip.y) * scale.y),
@@ -32,7 +32,7 @@ void VYR_UpdateMainViewDimensions(VYR_Renderer *renderer) {
   VYR_GetRenderOutputSize(renderer, &view.pixel_w, &view.pixel_h);
   bool known = w > 0 && h > 0;
   renderer->dpi_scale = {known ? float(view.pixel_w) / float(w) : 1, known ? float(view.pixel_h) / float(h) : 1};
-  VYR_UpdatePixelViewport(renderer, &view);
+  VYR_UpdatePixelViewport(&view);
 }
 
 static VYR_FRect WholeMultiple(float w, float h, float out_w, float out_h) {
@@ -57,9 +57,11 @@ static VYR_FRect PlaceLogicalRect(VYR_LogicalPresentation mode, float w, float h
   return {(out_w - width) * 0.5f, 0, width, out_h};
 }
 
-static bool QueueView(VYR_Renderer *renderer) {
-  VYR_UpdatePixelViewport(renderer, renderer->view);
-  VYR_UpdatePixelClipRect(renderer, renderer->view);
+// What is drawn from now on uses the view's new scale, if it is drawn through this view.
+static bool UpdatePixelRects(VYR_Renderer *renderer, VYR_RenderView *view) {
+  VYR_UpdatePixelViewport(view);
+  VYR_UpdatePixelClipRect(view);
+  if (view != renderer->view) return true;
   bool viewport = VYR_QueueCmdSetViewport(renderer);
   return VYR_QueueCmdSetClipRect(renderer) && viewport;
 }
@@ -68,8 +70,8 @@ static void UpdateCurrentScale(VYR_RenderView *view) {
   view->current_scale = {view->scale.x * view->logical_scale.x, view->scale.y * view->logical_scale.y};
 }
 
-void VYR_UpdateLogicalPresentation(VYR_Renderer *renderer) {
-  VYR_RenderView &view = *renderer->view;
+void VYR_UpdateLogicalPresentation(VYR_Renderer *renderer, VYR_RenderView *updated) {
+  VYR_RenderView &view = *updated;
   bool is_main = &view == &renderer->main_view;
   int out_w = 0, out_h = 0;
   if (is_main) VYR_GetRenderOutputSize(renderer, &out_w, &out_h);
@@ -89,9 +91,9 @@ void VYR_UpdateLogicalPresentation(VYR_Renderer *renderer) {
   }
   UpdateCurrentScale(&view);
   if (is_main) VYR_UpdateMainViewDimensions(renderer);
-  view.pixel_w = int(view.logical_dst_rect.w);
-  view.pixel_h = int(view.logical_dst_rect.h);
-  QueueView(renderer);
+  view.pixel_w = SaturateToInt<int>(view.logical_dst_rect.w);
+  view.pixel_h = SaturateToInt<int>(view.logical_dst_rect.h);
+  UpdatePixelRects(renderer, &view);
 }
 
 VYR_FRect WholeViewport(const VYR_Renderer *renderer) {
@@ -124,7 +126,7 @@ bool VYR_SetRenderLogicalPresentation(VYR_Renderer *renderer, int w, int h, VYR_
   view.logical_w = enabled ? w : 0;
   view.logical_h = enabled ? h : 0;
   view.logical_presentation_mode = mode;
-  VYR_UpdateLogicalPresentation(renderer);
+  VYR_UpdateLogicalPresentation(renderer, &view);
   return true;
 }
 
@@ -148,7 +150,7 @@ bool VYR_SetRenderViewport(VYR_Renderer *renderer, const VYR_Rect *rect) {
   if (!CheckRenderer(renderer)) return false;
   if (rect && (rect->w < 0 || rect->h < 0)) return VYR_SetError("rect has a negative size");
   renderer->view->viewport = rect ? *rect : VYR_Rect{0, 0, -1, -1};
-  VYR_UpdatePixelViewport(renderer, renderer->view);
+  VYR_UpdatePixelViewport(renderer->view);
   return VYR_QueueCmdSetViewport(renderer);
 }
 
@@ -174,7 +176,7 @@ bool VYR_SetRenderClipRect(VYR_Renderer *renderer, const VYR_Rect *rect) {
   VYR_RenderView &view = *renderer->view;
   view.clipping_enabled = rect && rect->w >= 0 && rect->h >= 0;
   view.clip_rect = view.clipping_enabled ? *rect : VYR_Rect{};
-  VYR_UpdatePixelClipRect(renderer, &view);
+  VYR_UpdatePixelClipRect(&view);
   return VYR_QueueCmdSetClipRect(renderer);
 }
 
@@ -192,7 +194,7 @@ bool VYR_SetRenderScale(VYR_Renderer *renderer, float scale_x, float scale_y) {
   if (view.scale.x == scale_x && view.scale.y == scale_y) return true;
   view.scale = {scale_x, scale_y};
   UpdateCurrentScale(&view);
-  return QueueView(renderer);
+  return UpdatePixelRects(renderer, &view);
 }
 
 bool VYR_GetRenderScale(VYR_Renderer *renderer, float *scale_x, float *scale_y) {

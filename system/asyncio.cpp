@@ -7,6 +7,7 @@
 #include "asyncio_p.h"
 #include "base/errors.h"
 #include "base/owner.h"
+#include "base/pause.h"
 #include "lock_p.h"
 
 static VYR_AsyncIO *OpenFile(const char *file, const char *mode) {
@@ -135,17 +136,20 @@ static void Finish(VYR_AsyncIOTask *task) {
 }
 
 static VYR_AsyncIOTask *TakeCompleted(VYR_AsyncIOQueue *queue) {
+  if (!queue->has_completed) return nullptr;
   SemaphoreLock lock(&queue->ready.guard);
-  return queue->completed.Take();
+  VYR_AsyncIOTask *task = queue->completed.Take();
+  queue->has_completed = !queue->completed.Empty();
+  return task;
 }
 
 static VYR_AsyncIOTask *WaitForCompleted(VYR_AsyncIOQueue *queue, int64_t timeout) {
+  // An outcome often comes sooner than this thread could fall asleep and wake up again.
+  for (int tries = 0; tries < 100 && !queue->has_completed; ++tries) PauseProcessor();
+  if (VYR_AsyncIOTask *task = TakeCompleted(queue)) return task;
   ObtainSemaphore(&queue->ready.guard);
-  if (VYR_AsyncIOTask *task = queue->completed.Take()) {
-    ReleaseSemaphore(&queue->ready.guard);
-    return task;
-  }
-  queue->ready.Wait(timeout);
+  if (queue->has_completed) ReleaseSemaphore(&queue->ready.guard);
+  else queue->ready.Wait(timeout);
   return TakeCompleted(queue);
 }
 

@@ -1,5 +1,7 @@
 // Files, tasks and the workers that carry them out. Inside vyr3 only.
 #pragma once
+#include <atomic>
+
 #include <proto/exec.h>
 #include <vyr3/asyncio.h>
 #include <vyr3/iostream.h>
@@ -58,6 +60,7 @@ struct VYR_AsyncIO {
 struct VYR_AsyncIOQueue {
   WaitQueue ready;  // its guard is the lock of completed
   Line<VYR_AsyncIOTask> completed;
+  std::atomic<bool> has_completed = false;  // follows it, for a look without the lock
   VYR_AtomicInt pending = {0};  // tasks that were started and not collected
 };
 

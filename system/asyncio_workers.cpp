@@ -61,6 +61,7 @@ static void Complete(VYR_AsyncIOTask *task, VYR_AsyncIOResult result) {
   VYR_AsyncIOQueue *queue = task->queue;
   ObtainSemaphore(&queue->ready.guard);
   queue->completed.Append(task);
+  queue->has_completed = true;
   Waiter *collector = queue->ready.TakeOldest();
   ReleaseSemaphore(&queue->ready.guard);
   WaitQueue::Serve(collector);

@@ -73,13 +73,16 @@ static int64_t FileSeek(void *userdata, int64_t offset, int whence) {
     if (DebugTraceEnabled()) VYR_SYS_DebugTrace(__func__, "Unknown value for 'whence'");
     return VYR_SetError("Unknown value for 'whence'"), -1;
   }
-  int64_t here = Position(file), target = offset;
-  if (here < 0) return -1;
-  if (whence == VYR_IO_SEEK_CURRENT && !CheckedAdd(here, offset, &target)) target = INT64_MAX;  // no file has that
-  if (whence != VYR_IO_SEEK_END && target >= here && target - here <= file->Unread()) {
-    file->stream->next += target - here;
-    file->stream->unread -= size_t(target - here);
-    return target;
+  int64_t target = offset;
+  if (whence == VYR_IO_SEEK_CURRENT || file->Unread()) {
+    int64_t here = Position(file);
+    if (here < 0) return -1;
+    if (whence == VYR_IO_SEEK_CURRENT && !CheckedAdd(here, offset, &target)) target = INT64_MAX;  // no file has that
+    if (whence != VYR_IO_SEEK_END && target >= here && target - here <= file->Unread()) {
+      file->stream->next += target - here;
+      file->stream->unread -= size_t(target - here);
+      return target;
+    }
   }
   if (Seek64(file->handle, target, whence == VYR_IO_SEEK_END ? OFFSET_END : OFFSET_BEGINNING) < 0) {
     if (DebugTraceEnabled()) {

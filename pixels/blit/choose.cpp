@@ -51,8 +51,8 @@ VYR_BlitFunc Choose(SurfaceRecord *source, const SurfaceRecord *destination) {
   if (!blind && (source->colorspace != destination->colorspace || BytesOf(from) > 4 || BytesOf(to) > 4))
     return VYR_Blit_SlowFloat;
   if (map.identity && !flags) return VYR_Blit_Copy;
+  if (IsTenBit(from) || IsTenBit(to)) return BitsOf(from) < 8 ? VYR_Blit_SlowFloat : VYR_Blit_Slow;
   if (BitsOf(from) < 8) return VYR_ChooseBitmapBlit(source);
-  if (IsTenBit(from) || IsTenBit(to)) return VYR_Blit_Slow;
 
   VYR_BlitFunc function = IsIndexed(from)              ? VYR_ChooseIndexedBlit(source)
                           : flags & VYR_BLITFLAG_BLEND ? VYR_ChooseAlphaBlit(source)
@@ -67,8 +67,18 @@ bool VYR_DoSoftwareBlit(VYR_Surface *source, const VYR_Rect *source_rect, VYR_Su
                         const VYR_Rect *destination_rect) {
   SurfaceLock lock(destination);  // never the source: that would drop its run-length encoding
   VYR_BlitMap &map = Inside(source)->map;
-  Aim(map.info, Inside(source), *source_rect, Inside(destination), *destination_rect);
-  reinterpret_cast<VYR_BlitFunc>(map.data)(&map.info);
+  VYR_BlitInfo &info = map.info;
+  Aim(info, Inside(source), *source_rect, Inside(destination), *destination_rect);
+  const auto function = reinterpret_cast<VYR_BlitFunc>(map.data);
+  // A surface on its way over itself: only a plain copy knows which pixels to read first.
+  OwnedMemory<uint8_t> unchanged;
+  if (source == destination && function != VYR_Blit_Copy && VYR_HasRectIntersection(source_rect, destination_rect)) {
+    const size_t size = size_t(info.src_h) * size_t(info.src_pitch) - size_t(info.src_skip);
+    unchanged.Reset(static_cast<uint8_t *>(VYR_AllocateMemory(size)));
+    if (!unchanged) return false;
+    info.src = static_cast<uint8_t *>(memcpy(unchanged.Get(), info.src, size));
+  }
+  function(&info);
   return true;
 }
 

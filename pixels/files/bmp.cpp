@@ -80,7 +80,8 @@ class BMPDecoder {
     int64_t size = VYR_GetIOSize(stream_);
     if (size < 0) return true;
     uint64_t pixels = uint64_t(width_) * uint64_t(height_);
-    if (compression_ == kRuns8 || compression_ == kRuns4) return pixels >> 26 == 0 || pixels / 1024 <= uint64_t(size) || ReadError();
+    if (compression_ == kRuns8 || compression_ == kRuns4)
+      return pixels >> 26 == 0 || pixels / 1024 <= uint64_t(size) || ReadError();
     return pixels / 8 * bits_ <= uint64_t(size) || ReadError();
   }
 

@@ -59,14 +59,23 @@ void Compressor::Store(bool last) {
   filled_ = 0;
 }
 
-void Compressor::Add(const void *data, size_t size) {
-  auto *from = static_cast<const uint8_t *>(data);
+void Compressor::AddToSum(const uint8_t *data, size_t size) {
+  constexpr size_t kMost = 5552;  // before the sums outgrow their 32 bits
   uint32_t low = sum_ & 0xFFFF, high = sum_ >> 16;
-  for (size_t i = 0; i < size; ++i) {
-    low = (low + from[i]) % 65521;
-    high = (high + low) % 65521;
+  while (size) {
+    size_t part = std::min(size, kMost);
+    for (size_t i = 0; i < part; ++i) high += low += data[i];
+    low %= 65521;
+    high %= 65521;
+    data += part;
+    size -= part;
   }
   sum_ = high << 16 | low;
+}
+
+void Compressor::Add(const void *data, size_t size) {
+  auto *from = static_cast<const uint8_t *>(data);
+  AddToSum(from, size);
   while (size) {
     if (filled_ == sizeof block_) Store(false);
     size_t part = std::min(size, sizeof block_ - filled_);

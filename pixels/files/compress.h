@@ -1,4 +1,5 @@
-// Compresses bytes into a zlib stream at the end of a list. Without zlib, into stored blocks, which are valid everywhere.
+// Compresses bytes into a zlib stream at the end of a list. Without zlib, into stored blocks, which are valid
+// everywhere.
 #pragma once
 #include <cstddef>
 #include <cstdint>
@@ -27,6 +28,7 @@ class Compressor {
   z_stream stream_ = {};
 #else
   void Store(bool last);
+  void AddToSum(const uint8_t *data, size_t size);
   uint8_t block_[65535];
   size_t filled_ = 0;
   uint32_t sum_ = 1;

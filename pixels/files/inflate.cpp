@@ -18,9 +18,11 @@ enum Kind : uint8_t { kLiteral = 0x80, kEnd = 0x40, kNumber = 0x20, kLengthMask 
 
 constexpr uint16_t kLengthBase[] = {3,  4,  5,  6,  7,  8,  9,  10, 11,  13,  15,  17,  19,  23, 27,
                                     31, 35, 43, 51, 59, 67, 83, 99, 115, 131, 163, 195, 227, 258};
-constexpr uint8_t kLengthExtra[] = {0, 0, 0, 0, 0, 0, 0, 0, 1, 1, 1, 1, 2, 2, 2, 2, 3, 3, 3, 3, 4, 4, 4, 4, 5, 5, 5, 5, 0};
-constexpr uint16_t kDistanceBase[] = {1,   2,   3,   4,   5,   7,    9,    13,   17,   25,   33,   49,   65,    97,    129,
-                                      193, 257, 385, 513, 769, 1025, 1537, 2049, 3073, 4097, 6145, 8193, 12289, 16385, 24577};
+constexpr uint8_t kLengthExtra[] = {0, 0, 0, 0, 0, 0, 0, 0, 1, 1, 1, 1, 2, 2, 2,
+                                    2, 3, 3, 3, 3, 4, 4, 4, 4, 5, 5, 5, 5, 0};
+constexpr uint16_t kDistanceBase[] = {1,    2,    3,    4,    5,    7,    9,    13,    17,    25,
+                                      33,   49,   65,   97,   129,  193,  257,  385,   513,   769,
+                                      1025, 1537, 2049, 3073, 4097, 6145, 8193, 12289, 16385, 24577};
 
 constexpr Entry LengthSymbol(int symbol) {
   if (symbol < 256) return {uint16_t(symbol), 0, kLiteral};
@@ -169,7 +171,9 @@ bool BuildDynamic(BitInput *in, Tables *tables) {
     }
     if (entry.value == 16 && !i) return false;
     uint8_t repeated = entry.value == 16 ? lengths[i - 1] : 0;
-    int times = entry.value == 16 ? 3 + int(in->Take(2)) : entry.value == 17 ? 3 + int(in->Take(3)) : 11 + int(in->Take(7));
+    int times = entry.value == 16   ? 3 + int(in->Take(2))
+                : entry.value == 17 ? 3 + int(in->Take(3))
+                                    : 11 + int(in->Take(7));
     if (times > total - i) return false;
     memset(lengths + i, repeated, times);
     i += times;

@@ -124,7 +124,8 @@ class JPEGDecoder {
       component.h = factors >> 4;
       component.v = factors & 15;
       component.quantiser = input_.Get8();
-      if (component.h < 1 || component.h > 4 || component.v < 1 || component.v > 4 || component.quantiser > 3) return Corrupt();
+      if (component.h < 1 || component.h > 4 || component.v < 1 || component.v > 4 || component.quantiser > 3)
+        return Corrupt();
       picture.h_max = std::max(picture.h_max, component.h);
       picture.v_max = std::max(picture.v_max, component.v);
       picture.named_rgb = picture.named_rgb && component.id == "RGB"[i];
@@ -145,8 +146,9 @@ class JPEGDecoder {
       component.height = CeilDivide(picture_.height * component.v, picture_.v_max);
       component.stride = mcus_across_ * component.h * 8;
       size_t size = size_t(component.stride) * mcus_down_ * component.v * 8;
-      component.samples.Reset(static_cast<uint8_t *>(VYR_AllocateZeroedMemory(size + 32, 1)));
+      component.samples.Reset(static_cast<uint8_t *>(VYR_AllocateMemory(size)));
       if (!component.samples) return false;
+      memset(component.samples.Get(), 128, size);  // grey, for parts that never come
       if (!progressive_) continue;
       component.coefficients.Reset(static_cast<int16_t *>(VYR_AllocateZeroedMemory(size, 2)));
       if (!component.coefficients) return false;
@@ -175,7 +177,8 @@ class JPEGDecoder {
       spectral_end_ = 63;
       return !(spectral_start_ || high_ || low_) || Corrupt();
     }
-    if (spectral_start_ > 63 || spectral_end_ > 63 || spectral_start_ > spectral_end_ || high_ > 13 || low_ > 13) return Corrupt();
+    if (spectral_start_ > 63 || spectral_end_ > 63 || spectral_start_ > spectral_end_ || high_ > 13 || low_ > 13)
+      return Corrupt();
     return (!spectral_start_ ? !spectral_end_ : scan_count_ == 1) || Corrupt();
   }
 
@@ -221,17 +224,22 @@ class JPEGDecoder {
     bool read;
     if (progressive_) {
       int16_t *block = component->Block(x, y);
-      if (!spectral_start_) read = ReadProgressiveDC(input, component, block);
-      else if (high_) read = RefineAC(input, component, block);
-      else read = ReadProgressiveAC(input, component, block);
+      if (!spectral_start_)
+        read = ReadProgressiveDC(input, component, block);
+      else if (high_)
+        read = RefineAC(input, component, block);
+      else
+        read = ReadProgressiveAC(input, component, block);
     } else {
       alignas(32) int16_t block[64];
       for (int i = 0; i < 64; i += 16) StoreWord(block + i, Shorts16{});
       bool flat;
       read = ReadSequentialBlock(input, component, block, &flat);
       const uint16_t *quantiser = quantisers_[component->quantiser];
-      if (flat) InverseDCTFlat(int16_t(block[0] * quantiser[0]), component->Samples(x, y), component->stride);
-      else InverseDCT(block, quantiser, component->Samples(x, y), component->stride);
+      if (flat)
+        InverseDCTFlat(int16_t(block[0] * quantiser[0]), component->Samples(x, y), component->stride);
+      else
+        InverseDCT(block, quantiser, component->Samples(x, y), component->stride);
     }
     input_ = input;
     return read || Corrupt();
@@ -345,7 +353,8 @@ class JPEGDecoder {
       JPEGComponent &component = picture_.components[i];
       for (int y = 0; y < CeilDivide(component.height, 8); ++y) {
         for (int x = 0; x < CeilDivide(component.width, 8); ++x) {
-          InverseDCT(component.Block(x, y), quantisers_[component.quantiser], component.Samples(x, y), component.stride);
+          InverseDCT(component.Block(x, y), quantisers_[component.quantiser], component.Samples(x, y),
+                     component.stride);
         }
       }
     }

@@ -12,7 +12,8 @@ bool HuffmanTable::Build(const uint8_t *counts, const uint8_t *symbols) {
       if (code >> length || index >= 256) return false;
       symbols_[index] = symbols[index];
       if (length > kFastBits) continue;
-      std::fill_n(fast_ + (code << (kFastBits - length)), 1 << (kFastBits - length), uint16_t(length << 8 | symbols[index]));
+      std::fill_n(fast_ + (code << (kFastBits - length)), 1 << (kFastBits - length),
+                  uint16_t(length << 8 | symbols[index]));
     }
     limit_[length] = code << (16 - length);
   }

@@ -1,5 +1,5 @@
-// What a JPEG picture is read through: its bytes, the markers between them, and the bits of the Huffman codes. Behind the
-// end everything reads as 0. Copies are small: a loop works on its own and keeps it in registers. Any thread.
+// What a JPEG picture is read through: its bytes, the markers between them, and the bits of the Huffman codes. Behind
+// the end everything reads as 0. Copies are small: a loop works on its own and keeps it in registers. Any thread.
 #pragma once
 #include <algorithm>
 
@@ -25,8 +25,8 @@ class HuffmanTable {
     int index = int(bits >> (16 - length)) + offset_[length];
     return index >= 0 && index < 256 ? length << 8 | symbols_[index] : 0;
   }
-  // A short code and the number behind it in one step: value << 8 | zeros before it << 4 | bits of both. Value 0 ends the
-  // block; all 0: not so short.
+  // A short code and the number behind it in one step: value << 8 | zeros before it << 4 | bits of both. Value 0 ends
+  // the block; all 0: not so short.
   int FindValue(uint32_t bits) const { return values_[bits >> (16 - kFastBits)]; }
 
  private:
@@ -39,7 +39,9 @@ class HuffmanTable {
 };
 
 // A number of so many bits: those that begin with 0 are negative.
-constexpr int ExtendSign(int bits, int count) { return count && bits < 1 << (count - 1) ? bits - (1 << count) + 1 : bits; }
+constexpr int ExtendSign(int bits, int count) {
+  return count && bits < 1 << (count - 1) ? bits - (1 << count) + 1 : bits;
+}
 
 class JPEGInput {
  public:

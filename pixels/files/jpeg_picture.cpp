@@ -1,11 +1,11 @@
 // From the samples of a JPEG picture to pixels: chroma gets its full size, then the colours are converted.
 #include "jpeg_picture.h"
 
+#include <algorithm>
+
 #include "base/errors.h"
 #include "base/wide.h"
 #include "pixels/vectors.h"
-
-// The rows of these loops may be read, and lines written, up to 32 samples further than needed.
 
 // A row that was halved both ways, between the row near to it and the one further away. Writes 2 * width samples.
 WIDE_VECTORS static void UpsampleRow2x2(const uint8_t *__restrict near, const uint8_t *__restrict far,
@@ -22,44 +22,57 @@ WIDE_VECTORS static void UpsampleRow2x2(const uint8_t *__restrict near, const ui
 // value * kFactor / 256, rounded down: the factor's two bytes apart, so that 16 bits are enough.
 template <int kFactor>
 INLINE Shorts16 Scaled(Shorts16 value) {
-  return value * Hidden(kFactor >> 8) + (value * Hidden(kFactor & 255) >> 8);
+  return value * Hidden<int16_t>(kFactor >> 8) + (value * Hidden<int16_t>(kFactor & 255) >> 8);
 }
-INLINE Shorts16 ToChannel(Shorts16 luma, Shorts16 difference) {
-  Shorts16 value = luma + ((difference + 8) >> 4);
+INLINE Words16 ToChannel(Words16 luma, Shorts16 difference) {
+  Shorts16 value = (Shorts16)luma + ((difference + 8) >> 4);
   value = value < 0 ? Shorts16{} : value;
-  return value > 255 ? Shorts16{} + 255 : value;
+  return (Words16)(value > 255 ? Shorts16{} + 255 : value);
 }
-// 32 pixels. The factors are 1.402, 0.71414, 0.34414 and 1.772 times 4096.
-INLINE void ConvertPixels(const uint8_t *y, const uint8_t *cb, const uint8_t *cr, uint8_t *out) {
-  EvenOdd luma = Split(LoadVector<Bytes32>(y)), blue = Split(LoadVector<Bytes32>(cb)), red = Split(LoadVector<Bytes32>(cr));
-  auto convert = [&](auto difference) {
-    return (Bytes32)Joined({ToChannel(luma.even, difference(blue.even - 128, red.even - 128)),
-                   ToChannel(luma.odd, difference(blue.odd - 128, red.odd - 128))});
-  };
-  Bytes32 r = convert([](Shorts16, Shorts16 red) { return Scaled<5743>(red); });
-  Bytes32 g = convert([](Shorts16 blue, Shorts16 red) { return Scaled<-2925>(red) + Scaled<-1410>(blue); });
-  Bytes32 b = convert([](Shorts16 blue, Shorts16) { return Scaled<7258>(blue); });
-  StorePixels(r, g, b, Bytes32{} + 255, out);
+struct Pixels16 {
+  Words16 r, g, b;
+};
+// The factors are 1.402, 0.71414, 0.34414 and 1.772 times 4096.
+INLINE Pixels16 ConvertPixels(Words16 luma, Words16 cb, Words16 cr) {
+  Shorts16 blue = (Shorts16)cb - 128, red = (Shorts16)cr - 128;
+  return {ToChannel(luma, Scaled<5743>(red)), ToChannel(luma, Scaled<-2925>(red) + Scaled<-1410>(blue)),
+          ToChannel(luma, Scaled<7258>(blue))};
 }
-WIDE_VECTORS static void YCbCrRowToRGBA(const uint8_t *y, const uint8_t *cb, const uint8_t *cr, uint8_t *out, int width) {
+INLINE void Convert32(const uint8_t *y, const uint8_t *cb, const uint8_t *cr, uint8_t *out) {
+  EvenOdd luma = Split(LoadVector<Bytes32>(y)), blue = Split(LoadVector<Bytes32>(cb));
+  EvenOdd red = Split(LoadVector<Bytes32>(cr));
+  Pixels16 even = ConvertPixels(luma.even, blue.even, red.even), odd = ConvertPixels(luma.odd, blue.odd, red.odd);
+  StorePixels((Bytes32)Joined({even.r, odd.r}), (Bytes32)Joined({even.g, odd.g}), (Bytes32)Joined({even.b, odd.b}),
+              Bytes32{} + 255, out);
+}
+WIDE_VECTORS static void YCbCrRowToRGBA(const uint8_t *y, const uint8_t *cb, const uint8_t *cr, uint8_t *out,
+                                        int width) {
   int x = 0;
-  for (; x <= width - 32; x += 32) ConvertPixels(y + x, cb + x, cr + x, out + 4 * x);
-  if (x == width) return;
-  uint8_t last[128];
-  ConvertPixels(y + x, cb + x, cr + x, last);
-  memcpy(out + 4 * x, last, size_t(width - x) * 4);
+  if constexpr (kHasVectors) {
+    for (; x <= width - 32; x += 32) Convert32(y + x, cb + x, cr + x, out + 4 * x);
+  }
+  for (; x < width; ++x) {
+    int blue = cb[x] - 128, red = cr[x] - 128;
+    auto channel = [=](int difference) { return uint8_t(std::clamp(y[x] + ((difference + 8) >> 4), 0, 255)); };
+    out[4 * x] = channel(5743 * red >> 8);
+    out[4 * x + 1] = channel((-2925 * red >> 8) + (-1410 * blue >> 8));
+    out[4 * x + 2] = channel(7258 * blue >> 8);
+    out[4 * x + 3] = 255;
+  }
 }
 
 namespace {
-
-constexpr int kSlack = 32;
 
 // Gives a component's rows one after the other at the size of the picture.
 class RowSource {
  public:
   RowSource(const JPEGPicture &picture, int component)
-      : component_(picture.components[component]), h_(picture.h_max / component_.h), v_(picture.v_max / component_.v),
-        step_(v_ / 2), first_(component_.samples.Get()), second_(first_) {}
+      : component_(picture.components[component]),
+        h_(picture.h_max / component_.h),
+        v_(picture.v_max / component_.v),
+        step_(v_ / 2),
+        first_(component_.samples.Get()),
+        second_(first_) {}
 
   // In line, or straight from the component.
   const uint8_t *Next(uint8_t *line) {
@@ -117,10 +130,11 @@ void Blacken(uint8_t *pixels, const uint8_t *black, int width, bool invert) {
 }  // namespace
 
 bool JPEGPicture::WriteRGBA(uint8_t *pixels, int pitch) const {
-  size_t line_size = size_t(width) + 4 * kSlack;
+  size_t line_size = size_t(width) + 8;
   OwnedMemory<uint8_t> lines(static_cast<uint8_t *>(VYR_AllocateMemory(4 * line_size)));
   if (!lines) return false;
-  RowSource sources[] = {{*this, 0}, {*this, count > 1 ? 1 : 0}, {*this, count > 2 ? 2 : 0}, {*this, count > 3 ? 3 : 0}};
+  RowSource sources[] = {
+      {*this, 0}, {*this, count > 1 ? 1 : 0}, {*this, count > 2 ? 2 : 0}, {*this, count > 3 ? 3 : 0}};
   bool plain = count == 1 || IsRGB() || (count == 4 && adobe_transform == 0);
   for (int y = 0; y < height; ++y, pixels += pitch) {
     const uint8_t *rows[4];
@@ -130,14 +144,15 @@ bool JPEGPicture::WriteRGBA(uint8_t *pixels, int pitch) const {
       for (int i = 0; i < 3; ++i) pixels[4 * x + i] = rows[count == 1 ? 0 : i][x];
       pixels[4 * x + 3] = 255;
     }
-    if (count == 4 && (adobe_transform == 0 || adobe_transform == 2)) Blacken(pixels, rows[3], width, adobe_transform == 2);
+    if (count == 4 && (adobe_transform == 0 || adobe_transform == 2))
+      Blacken(pixels, rows[3], width, adobe_transform == 2);
   }
   return true;
 }
 
 bool JPEGPicture::WriteNV12(uint8_t *pixels, int pitch) const {
   if (IsRGB()) return VYR_SetError("Can't convert RGB to NV12");
-  OwnedMemory<uint8_t> line(static_cast<uint8_t *>(VYR_AllocateMemory(size_t(width) + 4 * kSlack)));
+  OwnedMemory<uint8_t> line(static_cast<uint8_t *>(VYR_AllocateMemory(size_t(width) + 8)));
   if (!line) return false;
   RowSource luma(*this, 0);
   for (int y = 0; y < height; ++y, pixels += pitch) memcpy(pixels, luma.Next(line.Get()), size_t(width));

@@ -84,7 +84,8 @@ static VYR_Surface *LoadImageSurface(VYR_IOStream *stream, bool paletted) {
   if (paletted) return PalettedSurface(pixels, width, height, colors);
   if (components == 1) return GreySurface(pixels, width, height);
   if (components == 2) return GreyAlphaSurface(pixels, width, height);
-  return SurfaceOver(pixels, width, height, components, components == 3 ? VYR_PIXELFORMAT_RGB24 : VYR_PIXELFORMAT_RGBA32);
+  return SurfaceOver(pixels, width, height, components,
+                     components == 3 ? VYR_PIXELFORMAT_RGB24 : VYR_PIXELFORMAT_RGBA32);
 }
 
 VYR_Surface *VYR_LoadPNGFromStream(VYR_IOStream *stream, bool close_stream) {

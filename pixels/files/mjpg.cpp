@@ -31,6 +31,6 @@ bool VYR_ConvertMJPGFrame(int width, int height, VYR_PixelFormat, VYR_Colorspace
   }
   OwnedMemory<uint8_t> frame(AllocateFrame(width, height));
   return frame && VYR_DecodeJPEG(width, height, source, size_t(source_pitch), frame.Get(), 4 * width) &&
-         VYR_ConvertPixelsAndColorspace(width, height, VYR_PIXELFORMAT_RGBA32, VYR_COLORSPACE_SRGB, 0, frame.Get(), 4 * width,
-                                        format, colorspace, properties, destination, destination_pitch);
+         VYR_ConvertPixelsAndColorspace(width, height, VYR_PIXELFORMAT_RGBA32, VYR_COLORSPACE_SRGB, 0, frame.Get(),
+                                        4 * width, format, colorspace, properties, destination, destination_pitch);
 }

@@ -22,7 +22,8 @@ struct Pass {
   uint32_t x, y, step_x, step_y;
 };
 constexpr Pass kWhole[] = {{0, 0, 1, 1}};
-constexpr Pass kAdam7[] = {{0, 0, 8, 8}, {4, 0, 8, 8}, {0, 4, 4, 8}, {2, 0, 4, 4}, {0, 2, 2, 4}, {1, 0, 2, 2}, {0, 1, 1, 2}};
+constexpr Pass kAdam7[] = {{0, 0, 8, 8}, {4, 0, 8, 8}, {0, 4, 4, 8}, {2, 0, 4, 4},
+                           {0, 2, 2, 4}, {1, 0, 2, 2}, {0, 1, 1, 2}};
 
 class PNGDecoder {
  public:
@@ -187,7 +188,9 @@ class PNGDecoder {
 
   size_t RowBytes(uint32_t pixels) const { return (size_t(pixels) * components_ * depth_ + 7) / 8; }
   uint32_t PassWidth(const Pass &pass) const { return width_ > pass.x ? (width_ - pass.x - 1) / pass.step_x + 1 : 0; }
-  uint32_t PassHeight(const Pass &pass) const { return height_ > pass.y ? (height_ - pass.y - 1) / pass.step_y + 1 : 0; }
+  uint32_t PassHeight(const Pass &pass) const {
+    return height_ > pass.y ? (height_ - pass.y - 1) / pass.step_y + 1 : 0;
+  }
   size_t PassSize(const Pass &pass) const {
     uint32_t width = PassWidth(pass);
     return width ? (RowBytes(width) + 1) * PassHeight(pass) : 0;

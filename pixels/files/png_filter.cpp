@@ -32,15 +32,21 @@ int PaethOf(int left, int above, int corner) {
 
 struct Sub {
   template <class T>
-  static T Guess(T left, T, T) { return left; }
+  static T Guess(T left, T, T) {
+    return left;
+  }
 };
 struct Average {
   template <class T>
-  static T Guess(T left, T above, T) { return (left + above) >> 1; }
+  static T Guess(T left, T above, T) {
+    return (left + above) >> 1;
+  }
 };
 struct Paeth {
   template <class T>
-  static T Guess(T left, T above, T corner) { return PaethOf(left, above, corner); }
+  static T Guess(T left, T above, T corner) {
+    return PaethOf(left, above, corner);
+  }
 };
 
 template <class Filter, int kUnit>
@@ -49,8 +55,8 @@ INLINE void RestoreVectors(const uint8_t *in, const uint8_t *above, uint8_t *out
   for (size_t i = 0; i < bytes; i += kUnit) {
     Shorts8 up = LoadPixel(above + i);
     left = (LoadPixel(in + i) + Filter::Guess(left, up, corner)) & 255;
-    Bytes16 packed = __builtin_shufflevector((Bytes16)left, (Bytes16)left, kLow, kLow + 2, kLow + 4, kLow + 6, 0, 0, 0, 0, 0, 0, 0,
-                                             0, 0, 0, 0, 0);
+    Bytes16 packed = __builtin_shufflevector((Bytes16)left, (Bytes16)left, kLow, kLow + 2, kLow + 4, kLow + 6, 0, 0, 0,
+                                             0, 0, 0, 0, 0, 0, 0, 0, 0);
     memcpy(out + i, &packed, 4);
     corner = up;
   }
@@ -66,22 +72,34 @@ void RestoreBytes(const uint8_t *in, const uint8_t *above, uint8_t *out, size_t 
 
 template <class Filter>
 INLINE void Restore(const uint8_t *in, const uint8_t *above, uint8_t *out, size_t bytes, int unit) {
-  if (unit == 3) return RestoreVectors<Filter, 3>(in, above, out, bytes);
-  if (unit == 4) return RestoreVectors<Filter, 4>(in, above, out, bytes);
+  if constexpr (kHasVectors) {
+    if (unit == 3) return RestoreVectors<Filter, 3>(in, above, out, bytes);
+    if (unit == 4) return RestoreVectors<Filter, 4>(in, above, out, bytes);
+  }
   RestoreBytes<Filter>(in, above, out, bytes, unit);
 }
 
 }  // namespace
 
-WIDE_VECTORS bool UnfilterPNG(int filter, const uint8_t *in, const uint8_t *above, uint8_t *out, size_t bytes, int unit) {
+WIDE_VECTORS bool UnfilterPNG(int filter, const uint8_t *in, const uint8_t *above, uint8_t *out, size_t bytes,
+                              int unit) {
   switch (filter) {
-    case 0: memcpy(out, in, bytes); return true;
-    case 1: Restore<Sub>(in, above, out, bytes, unit); return true;
+    case 0:
+      memcpy(out, in, bytes);
+      return true;
+    case 1:
+      Restore<Sub>(in, above, out, bytes, unit);
+      return true;
     case 2:
       for (size_t i = 0; i < bytes; ++i) out[i] = uint8_t(in[i] + above[i]);
       return true;
-    case 3: Restore<Average>(in, above, out, bytes, unit); return true;
-    case 4: Restore<Paeth>(in, above, out, bytes, unit); return true;
-    default: return false;
+    case 3:
+      Restore<Average>(in, above, out, bytes, unit);
+      return true;
+    case 4:
+      Restore<Paeth>(in, above, out, bytes, unit);
+      return true;
+    default:
+      return false;
   }
 }

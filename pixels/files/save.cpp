@@ -23,7 +23,7 @@ class SaveSource {
 
   bool Convert(VYR_PixelFormat format, const VYR_Palette *palette = nullptr) {
     if (surface_->format == format) return true;
-    copy_.Reset(VYR_ConvertSurfaceAndColorspace(surface_, format, palette, VYR_COLORSPACE_UNKNOWN, 0));
+    copy_.Reset(VYR_ConvertSurfaceAndColorspace(surface_, format, palette, VYR_COLORSPACE_SRGB, 0));
     if (copy_) surface_ = copy_.Get();
     return bool(copy_);
   }
@@ -67,7 +67,8 @@ constexpr int kFileHeader = 14, kLegacyHeader = 40, kAlphaHeader = 124;
 size_t MakeBMPHeaders(const BMPSave &save, uint8_t *header) {
   const SaveSource &source = save.source;
   const VYR_Palette *palette = source.Palette();
-  int info_size = save.with_alpha && !save.legacy ? kAlphaHeader : kLegacyHeader, colors = palette ? palette->ncolors : 0;
+  int info_size = save.with_alpha && !save.legacy ? kAlphaHeader : kLegacyHeader,
+      colors = palette ? palette->ncolors : 0;
   uint32_t offset = kFileHeader + info_size + 4 * colors, row = (source->w * BytesOf(source->format) + 3u) & ~3u;
   memset(header, 0, offset);
   memcpy(header, "BM", 2);
@@ -183,7 +184,9 @@ bool EncodePNG(VYR_Surface *surface, PNGFile *file) {
   SaveSource source(surface);
   return PreparePNG(&source, surface) && MakePNG(&source, has_key ? int(key) : -1, file);
 }
-bool WritePNG(PNGFile *file, VYR_IOStream *stream) { return WriteAll(stream, file->Bytes().Data(), file->Bytes().Count()); }
+bool WritePNG(PNGFile *file, VYR_IOStream *stream) {
+  return WriteAll(stream, file->Bytes().Data(), file->Bytes().Count());
+}
 
 bool CloseAfter(VYR_IOStream *stream, bool close_stream, bool result) {
   return (!close_stream || VYR_CloseIO(stream)) && result;
@@ -205,8 +208,8 @@ bool VYR_SaveBMP(VYR_Surface *surface, const char *file) {
 }
 
 bool VYR_SavePNGToStream(VYR_Surface *surface, VYR_IOStream *stream, bool close_stream) {
-  PNGFile file;
   if (!stream) return VYR_SurfaceValid(surface) ? InvalidParameter("dst") : VYR_InvalidSurfaceError();
+  PNGFile file;
   return CloseAfter(stream, close_stream, EncodePNG(surface, &file) && WritePNG(&file, stream));
 }
 

@@ -21,17 +21,23 @@ uint8_t *AllocateFrame(int width, int height);
 
 // Samples that lie step bytes apart to a line of their own, and back.
 inline void GatherSamples(const uint8_t *from, int step, uint8_t *line, int count) {
-  if (step == 1) memcpy(line, from, size_t(count));
-  else if (step == 2) for (int i = 0; i < count; ++i) line[i] = from[2 * i];
-  else for (int i = 0; i < count; ++i) line[i] = from[4 * i];
+  if (step == 1)
+    memcpy(line, from, size_t(count));
+  else if (step == 2)
+    for (int i = 0; i < count; ++i) line[i] = from[2 * i];
+  else
+    for (int i = 0; i < count; ++i) line[i] = from[4 * i];
 }
 inline void ScatterSamples(const uint8_t *line, uint8_t *to, int step, int count) {
-  if (step == 1) memcpy(to, line, size_t(count));
-  else for (int i = 0; i < count; ++i) to[step * i] = line[i];
+  if (step == 1)
+    memcpy(to, line, size_t(count));
+  else
+    for (int i = 0; i < count; ++i) to[step * i] = line[i];
 }
 
 // Writes the chroma that goes with a row.
-inline void WriteChroma(const YUVPlanes &to, int row, const uint8_t *__restrict u, const uint8_t *__restrict v, int count) {
+inline void WriteChroma(const YUVPlanes &to, int row, const uint8_t *__restrict u, const uint8_t *__restrict v,
+                        int count) {
   ptrdiff_t offset = ptrdiff_t(to.ChromaRow(row)) * to.uv_stride;
   if (to.uv_step != 2) {
     ScatterSamples(u, to.u + offset, to.uv_step, count);

@@ -10,10 +10,14 @@ bool VYR_GetYUVConversionType(VYR_PixelFormat format, VYR_Colorspace colorspace,
   bool full = ColorspaceRange(colorspace) == 2;
   if (matrix == 0 && format == VYR_PIXELFORMAT_P010) matrix = 9;  // what such frames mean when they don't say
   if (matrix == 2) matrix = height <= 576 ? 6 : 1;
-  if (matrix == 5 || matrix == 6) *type = full ? kBT601Full : kBT601Limited;
-  else if (matrix == 1) *type = full ? kBT709Full : kBT709Limited;
-  else if (matrix == 9 && full) *type = kBT2020Full;
-  else return VYR_SetError("Unsupported YUV colorspace");
+  if (matrix == 5 || matrix == 6)
+    *type = full ? kBT601Full : kBT601Limited;
+  else if (matrix == 1)
+    *type = full ? kBT709Full : kBT709Limited;
+  else if (matrix == 9 && full)
+    *type = kBT2020Full;
+  else
+    return VYR_SetError("Unsupported YUV colorspace");
   return true;
 }
 
@@ -39,14 +43,23 @@ bool FindOrder(VYR_PixelFormat format, PixelOrder *order) {
     case VYR_PIXELFORMAT_ARGB8888:
     case VYR_PIXELFORMAT_XRGB8888:
     case VYR_PIXELFORMAT_RGB565:
-    case VYR_PIXELFORMAT_RGB24: *order = PixelOrder::kARGB; return true;
+    case VYR_PIXELFORMAT_RGB24:
+      *order = PixelOrder::kARGB;
+      return true;
     case VYR_PIXELFORMAT_ABGR8888:
-    case VYR_PIXELFORMAT_XBGR8888: *order = PixelOrder::kABGR; return true;
+    case VYR_PIXELFORMAT_XBGR8888:
+      *order = PixelOrder::kABGR;
+      return true;
     case VYR_PIXELFORMAT_RGBA8888:
-    case VYR_PIXELFORMAT_RGBX8888: *order = PixelOrder::kRGBA; return true;
+    case VYR_PIXELFORMAT_RGBX8888:
+      *order = PixelOrder::kRGBA;
+      return true;
     case VYR_PIXELFORMAT_BGRA8888:
-    case VYR_PIXELFORMAT_BGRX8888: *order = PixelOrder::kBGRA; return true;
-    default: return false;
+    case VYR_PIXELFORMAT_BGRX8888:
+      *order = PixelOrder::kBGRA;
+      return true;
+    default:
+      return false;
   }
 }
 
@@ -75,9 +88,10 @@ bool ConvertToRGB(const YUVPlanes &from, int width, int height, VYR_PixelFormat 
 
 }  // namespace
 
-bool VYR_ConvertPixels_YUV_to_RGB(int width, int height, VYR_PixelFormat source_format, VYR_Colorspace source_colorspace,
-                                  VYR_PropertiesID, const void *source, int source_pitch, VYR_PixelFormat format,
-                                  VYR_Colorspace colorspace, VYR_PropertiesID properties, void *destination, int pitch) {
+bool VYR_ConvertPixels_YUV_to_RGB(int width, int height, VYR_PixelFormat source_format,
+                                  VYR_Colorspace source_colorspace, VYR_PropertiesID, const void *source,
+                                  int source_pitch, VYR_PixelFormat format, VYR_Colorspace colorspace,
+                                  VYR_PropertiesID properties, void *destination, int pitch) {
   YUVPlanes from;
   YUVConversionType type;
   if (!DescribeYUV(width, height, source_format, source, source_pitch, &from) ||
@@ -87,20 +101,24 @@ bool VYR_ConvertPixels_YUV_to_RGB(int width, int height, VYR_PixelFormat source_
   auto *to = static_cast<uint8_t *>(destination);
   bool deep = source_format == VYR_PIXELFORMAT_P010;
   PixelOrder order;
-  if (deep && format == VYR_PIXELFORMAT_XBGR2101010) return ConvertP010ToRGB(from, to, pitch, width, height, type), true;
+  if (deep && format == VYR_PIXELFORMAT_XBGR2101010)
+    return ConvertP010ToRGB(from, to, pitch, width, height, type), true;
   if (!deep && FindOrder(format, &order)) return ConvertToRGB(from, width, height, format, order, to, pitch, type);
 
   OwnedMemory<uint8_t> frame(AllocateFrame(width, height));
   if (!frame) return false;
-  if (deep) ConvertP010ToRGB(from, frame.Get(), 4 * width, width, height, type);
-  else if (!ConvertToRGB(from, width, height, VYR_PIXELFORMAT_ARGB8888, PixelOrder::kARGB, frame.Get(), 4 * width, type)) return false;
+  if (deep)
+    ConvertP010ToRGB(from, frame.Get(), 4 * width, width, height, type);
+  else if (!ConvertToRGB(from, width, height, VYR_PIXELFORMAT_ARGB8888, PixelOrder::kARGB, frame.Get(), 4 * width,
+                         type))
+    return false;
   return VYR_ConvertPixelsAndColorspace(width, height, deep ? VYR_PIXELFORMAT_XBGR2101010 : VYR_PIXELFORMAT_ARGB8888,
-                                        deep ? source_colorspace : VYR_COLORSPACE_SRGB, 0, frame.Get(), 4 * width, format,
-                                        colorspace, properties, destination, pitch);
+                                        deep ? source_colorspace : VYR_COLORSPACE_SRGB, 0, frame.Get(), 4 * width,
+                                        format, colorspace, properties, destination, pitch);
 }
 
-static bool ConvertFromRGB(int width, int height, const uint8_t *from, int from_pitch, VYR_PixelFormat format, void *pixels,
-                           int pitch, YUVConversionType type) {
+static bool ConvertFromRGB(int width, int height, const uint8_t *from, int from_pitch, VYR_PixelFormat format,
+                           void *pixels, int pitch, YUVConversionType type) {
   YUVPlanes to;
   if (!DescribeYUV(width, height, format, pixels, pitch, &to)) {
     return VYR_SetError("Unsupported YUV destination format: %s", VYR_GetPixelFormatName(format));
@@ -129,10 +147,10 @@ static bool ConvertFromRGB(int width, int height, const uint8_t *from, int from_
   return true;
 }
 
-bool VYR_ConvertPixels_RGB_to_YUV(int width, int height, VYR_PixelFormat source_format, VYR_Colorspace source_colorspace,
-                                  VYR_PropertiesID source_properties, const void *source, int source_pitch,
-                                  VYR_PixelFormat format, VYR_Colorspace colorspace, VYR_PropertiesID, void *destination,
-                                  int pitch) {
+bool VYR_ConvertPixels_RGB_to_YUV(int width, int height, VYR_PixelFormat source_format,
+                                  VYR_Colorspace source_colorspace, VYR_PropertiesID source_properties,
+                                  const void *source, int source_pitch, VYR_PixelFormat format,
+                                  VYR_Colorspace colorspace, VYR_PropertiesID, void *destination, int pitch) {
   YUVConversionType type;
   if (!VYR_GetYUVConversionType(format, colorspace, height, &type)) return false;
   bool deep = format == VYR_PIXELFORMAT_P010;
@@ -141,9 +159,10 @@ bool VYR_ConvertPixels_RGB_to_YUV(int width, int height, VYR_PixelFormat source_
   OwnedMemory<uint8_t> frame;
   if (!ready) {
     frame.Reset(AllocateFrame(width, height));
-    if (!frame || !VYR_ConvertPixelsAndColorspace(width, height, source_format, source_colorspace, source_properties, source,
-                                                  source_pitch, deep ? VYR_PIXELFORMAT_XBGR2101010 : VYR_PIXELFORMAT_XRGB8888,
-                                                  deep ? colorspace : VYR_COLORSPACE_SRGB, 0, frame.Get(), 4 * width)) {
+    if (!frame ||
+        !VYR_ConvertPixelsAndColorspace(width, height, source_format, source_colorspace, source_properties, source,
+                                        source_pitch, deep ? VYR_PIXELFORMAT_XBGR2101010 : VYR_PIXELFORMAT_XRGB8888,
+                                        deep ? colorspace : VYR_COLORSPACE_SRGB, 0, frame.Get(), 4 * width)) {
       return false;
     }
     source = frame.Get();

@@ -21,4 +21,5 @@ void HalveRGBRows(const uint32_t *first, const uint32_t *second, uint32_t *out, 
 
 // The same for frames of 10 bits: 2 x 2 pixels of XBGR2101010 at a time.
 void ConvertP010ToRGB(const YUVPlanes &from, uint8_t *to, int pitch, int width, int height, YUVConversionType type);
-void ConvertRGBToP010(const uint8_t *from, int pitch, const YUVPlanes &to, int width, int height, YUVConversionType type);
+void ConvertRGBToP010(const uint8_t *from, int pitch, const YUVPlanes &to, int width, int height,
+                      YUVConversionType type);

@@ -21,17 +21,32 @@ bool DescribeYUV(int width, int height, VYR_PixelFormat format, const void *pixe
   int half = (pitch + 1) / 2;
   uint8_t *second = chroma + ptrdiff_t(half) * ((height + 1) / 2);
   switch (format) {
-    case VYR_PIXELFORMAT_YV12: *planes = {base, second, chroma, pitch, half, 1, 1, false}; return true;
-    case VYR_PIXELFORMAT_IYUV: *planes = {base, chroma, second, pitch, half, 1, 1, false}; return true;
-    case VYR_PIXELFORMAT_NV12: *planes = {base, chroma, chroma + 1, pitch, half * 2, 1, 2, false}; return true;
-    case VYR_PIXELFORMAT_NV21: *planes = {base, chroma + 1, chroma, pitch, half * 2, 1, 2, false}; return true;
+    case VYR_PIXELFORMAT_YV12:
+      *planes = {base, second, chroma, pitch, half, 1, 1, false};
+      return true;
+    case VYR_PIXELFORMAT_IYUV:
+      *planes = {base, chroma, second, pitch, half, 1, 1, false};
+      return true;
+    case VYR_PIXELFORMAT_NV12:
+      *planes = {base, chroma, chroma + 1, pitch, half * 2, 1, 2, false};
+      return true;
+    case VYR_PIXELFORMAT_NV21:
+      *planes = {base, chroma + 1, chroma, pitch, half * 2, 1, 2, false};
+      return true;
     case VYR_PIXELFORMAT_P010:
       *planes = {base, chroma, chroma + 2, pitch, std::max((width + 1) / 2 * 4, pitch), 2, 4, false};
       return true;
-    case VYR_PIXELFORMAT_YUY2: *planes = {base, base + 1, base + 3, pitch, pitch, 2, 4, true}; return true;
-    case VYR_PIXELFORMAT_UYVY: *planes = {base + 1, base, base + 2, pitch, pitch, 2, 4, true}; return true;
-    case VYR_PIXELFORMAT_YVYU: *planes = {base, base + 3, base + 1, pitch, pitch, 2, 4, true}; return true;
-    default: return VYR_SetError("GetYUVPlanes(): Unsupported YUV format: %s", VYR_GetPixelFormatName(format));
+    case VYR_PIXELFORMAT_YUY2:
+      *planes = {base, base + 1, base + 3, pitch, pitch, 2, 4, true};
+      return true;
+    case VYR_PIXELFORMAT_UYVY:
+      *planes = {base + 1, base, base + 2, pitch, pitch, 2, 4, true};
+      return true;
+    case VYR_PIXELFORMAT_YVYU:
+      *planes = {base, base + 3, base + 1, pitch, pitch, 2, 4, true};
+      return true;
+    default:
+      return VYR_SetError("GetYUVPlanes(): Unsupported YUV format: %s", VYR_GetPixelFormatName(format));
   }
 }
 
@@ -136,7 +151,8 @@ void CopyFrame(const YUVPlanes &from, const YUVPlanes &to, int width, int height
     CopyRows(from.u, from.uv_stride, to.u, to.uv_stride, groups, chroma_rows);
     CopyRows(from.v, from.uv_stride, to.v, to.uv_stride, groups, chroma_rows);
   } else {
-    CopyRows(std::min(from.u, from.v), from.uv_stride, std::min(to.u, to.v), to.uv_stride, groups * from.uv_step, chroma_rows);
+    CopyRows(std::min(from.u, from.v), from.uv_stride, std::min(to.u, to.v), to.uv_stride, groups * from.uv_step,
+             chroma_rows);
   }
 }
 
@@ -154,10 +170,11 @@ bool SetChromaAside(YUVPlanes *from, int height, OwnedMemory<uint8_t> *copy) {
 
 }  // namespace
 
-bool VYR_ConvertPixels_YUV_to_YUV(int width, int height, VYR_PixelFormat source_format, VYR_Colorspace source_colorspace,
-                                  VYR_PropertiesID, const void *source, int source_pitch,
-                                  VYR_PixelFormat destination_format, VYR_Colorspace destination_colorspace,
-                                  VYR_PropertiesID, void *destination, int destination_pitch) {
+bool VYR_ConvertPixels_YUV_to_YUV(int width, int height, VYR_PixelFormat source_format,
+                                  VYR_Colorspace source_colorspace, VYR_PropertiesID, const void *source,
+                                  int source_pitch, VYR_PixelFormat destination_format,
+                                  VYR_Colorspace destination_colorspace, VYR_PropertiesID, void *destination,
+                                  int destination_pitch) {
   if (source_colorspace != destination_colorspace) {
     return VYR_SetError("VYR_ConvertPixels_YUV_to_YUV: colorspace conversion not supported");
   }
@@ -171,9 +188,9 @@ bool VYR_ConvertPixels_YUV_to_YUV(int width, int height, VYR_PixelFormat source_
   bool deep = source_format == VYR_PIXELFORMAT_P010 || destination_format == VYR_PIXELFORMAT_P010;
   if (!same && (deep || !is_known(source_format) || !is_known(destination_format))) {
     bool planar = IsPlanar(source_format) && IsPlanar(destination_format);
-    return VYR_SetError("%s: Unsupported YUV conversion: %s -> %s", planar ? "VYR_ConvertPixels_Planar2x2_to_Planar2x2"
-                                                                           : "VYR_ConvertPixels_YUV_to_YUV",
-                        from_name, to_name);
+    return VYR_SetError("%s: Unsupported YUV conversion: %s -> %s",
+                        planar ? "VYR_ConvertPixels_Planar2x2_to_Planar2x2" : "VYR_ConvertPixels_YUV_to_YUV", from_name,
+                        to_name);
   }
   YUVPlanes from, to;
   if (!DescribeYUV(width, height, source_format, source, source_pitch, &from) ||

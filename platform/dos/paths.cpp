@@ -47,11 +47,21 @@ std::string Getenv(const char *name) {
   return value ? value : "";
 }
 
+constexpr char kRamName[] = "morphos-XXXXXX";
+
+// Whether a folder of the host was made for RAM:, not by the user for something else.
+bool IsRam(const fs::path &folder) {
+  std::error_code error;
+  std::string name = folder.filename().string();
+  return name.size() == strlen(kRamName) && !name.compare(0, 8, kRamName, 8) &&
+         fs::is_directory(folder / "ENV", error) && fs::is_directory(folder / "T", error);
+}
+
 // Folders of programs that were killed are still there, but nobody locks them.
 void RemoveAbandoned(const std::string &parent) {
   std::error_code error;
   for (auto &entry : fs::directory_iterator(parent, error)) {
-    if (entry.path().filename().string().rfind("morphos-", 0)) continue;
+    if (!IsRam(entry.path())) continue;
     int handle = open(entry.path().c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
     struct ::stat folder;
     if (handle < 0) continue;
@@ -68,7 +78,7 @@ std::string RamFolder() {
   if (parent.empty()) parent = "/tmp";
   RemoveAbandoned(parent);
   for (int tries = 0; tries < 100; ++tries) {
-    std::string folder = parent + "/morphos-XXXXXX";
+    std::string folder = parent + "/" + kRamName;
     if (!mkdtemp(folder.data())) return "";
     int handle = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     struct ::stat made;

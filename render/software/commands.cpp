@@ -1,47 +1,65 @@
 // Draws the commands of the queue, one after the other. A command that fails ends alone. One thread a renderer.
 #include <algorithm>
+#include <cmath>
 
 #include "base/numbers.h"
-#include "base/owner.h"
 #include "driver_p.h"
 #include "pixels/format_p.h"
-#include "rotate.h"
-
-using OwnedSurface = Owner<VYR_Surface, VYR_DestroySurface>;
 
 namespace {
 
+// Scaled copies take sizes below 65536. Of larger ones, leaves about what is seen; texels keep their places.
+void CutAxis(int *source, int *source_size, int *destination, int *destination_size, int clip, int clip_size) {
+  if (*destination_size < 65536 || *source_size < 1) return;
+  double texel = double(*destination_size) / *source_size;
+  auto at = [&](int place) { return int(std::clamp(std::floor((double(place) - *destination) / texel), 0.0, double(*source_size))); };
+  int first = std::max(at(clip) - 1, 0), end = std::min(at(clip + clip_size) + 2, *source_size);
+  *source += first;
+  *source_size = end - first;
+  *destination += int(first * texel);
+  *destination_size = int(*source_size * texel);
+}
+
+bool CopyScaled(VYR_Surface *source, VYR_Rect from, VYR_Surface *surface, VYR_Rect to, VYR_ScaleMode mode) {
+  const VYR_Rect &clip = Inside(surface)->clip_rect;
+  CutAxis(&from.x, &from.w, &to.x, &to.w, clip.x, clip.w);
+  CutAxis(&from.y, &from.h, &to.y, &to.h, clip.y, clip.h);
+  return VYR_BlitSurfaceScaled(source, &from, surface, &to, mode);
+}
+
 class CommandRunner {
  public:
-  CommandRunner(VYR_Surface *surface, void *vertices) : surface_(surface), vertices_(static_cast<uint8_t *>(vertices)) {}
+  CommandRunner(VYR_Surface *surface, void *vertices) : surface_(Inside(surface)), vertices_(static_cast<uint8_t *>(vertices)) {}
 
   void Run(VYR_RenderCommand &command) {
     auto &draw = command.data.draw;
     switch (command.command) {
       case VYR_RENDER_COMMAND_NONE: return;
       case VYR_RENDER_COMMAND_SET_VIEWPORT:
-        viewport_ = command.data.viewport.rect;
+        viewport_ = Bounded(command.data.viewport.rect);
         clip_changed_ = true;
         return;
       case VYR_RENDER_COMMAND_SET_CLIP_RECT:
         clipping_ = command.data.cliprect.enabled;
-        clip_ = command.data.cliprect.rect;
+        clip_ = Bounded(command.data.cliprect.rect);
         clip_changed_ = true;
         return;
       case VYR_RENDER_COMMAND_SET_DRAW_COLOR:
         color_ = ToByteColor(command.data.color.color, command.data.color.color_scale);
         return;
       case VYR_RENDER_COMMAND_CLEAR: return Clear(ToByteColor(command.data.color.color, command.data.color.color_scale));
+      default: ApplyClip();
+    }
+    switch (command.command) {
       case VYR_RENDER_COMMAND_POINTS:
-        ApplyClip();
-        return Painter(surface_, draw.blend, color_).Points(Moved<VYR_Point>(draw.first, draw.count), int(draw.count));
+        return Painter(surface_, draw.blend, color_).Points(Moved<VYR_Point>(draw), int(draw.count));
       case VYR_RENDER_COMMAND_LINES:
-        ApplyClip();
-        return Painter(surface_, draw.blend, color_).Lines(Moved<VYR_Point>(draw.first, draw.count), int(draw.count));
+        return Painter(surface_, draw.blend, color_).Lines(Moved<VYR_Point>(draw), int(draw.count));
       case VYR_RENDER_COMMAND_FILL_RECTS: return FillRects(draw);
       case VYR_RENDER_COMMAND_COPY: return Copy(draw);
-      case VYR_RENDER_COMMAND_COPY_EX: return CopyRotated(draw);
+      case VYR_RENDER_COMMAND_COPY_EX: return CopyTurned(draw);
       case VYR_RENDER_COMMAND_GEOMETRY: return DrawTriangles(draw);
+      default: return;
     }
   }
 
@@ -51,19 +69,21 @@ class CommandRunner {
   void ApplyClip() {
     if (!clip_changed_) return;
     clip_changed_ = false;
-    VYR_Rect visible = viewport_;
-    if (clipping_) {
-      VYR_Rect clip = {clip_.x + viewport_.x, clip_.y + viewport_.y, clip_.w, clip_.h};
-      VYR_GetRectIntersection(&viewport_, &clip, &visible);
-    }
+    VYR_Rect visible = viewport_, clip = InView(clip_);
+    if (clipping_ && !VYR_GetRectIntersection(&viewport_, &clip, &visible)) visible = {};
     VYR_SetSurfaceClipRect(surface_, &visible);
   }
 
+  VYR_Rect InView(const VYR_Rect &rect) const { return {rect.x + viewport_.x, rect.y + viewport_.y, rect.w, rect.h}; }
+
+  template <class T>
+  T *Data(const Draw &draw) const { return reinterpret_cast<T *>(vertices_ + draw.first); }
+
   // Points and rectangles count from the viewport's corner; they are moved where they lie.
   template <class T>
-  T *Moved(size_t first, size_t count) {
-    T *items = reinterpret_cast<T *>(vertices_ + first);
-    for (size_t i = 0; (viewport_.x || viewport_.y) && i < count; ++i) items[i].x += viewport_.x, items[i].y += viewport_.y;
+  T *Moved(const Draw &draw) {
+    T *items = Data<T>(draw);
+    for (size_t i = 0; (viewport_.x || viewport_.y) && i < draw.count; ++i) items[i].x += viewport_.x, items[i].y += viewport_.y;
     return items;
   }
 
@@ -74,121 +94,115 @@ class CommandRunner {
   }
 
   void FillRects(const Draw &draw) {
-    ApplyClip();
-    auto *rects = Moved<VYR_Rect>(draw.first, draw.count);
+    auto *rects = Moved<VYR_Rect>(draw);
     if (draw.blend != VYR_BLEND_NONE) return Painter(surface_, draw.blend, color_).Rects(rects, int(draw.count));
     VYR_FillSurfaceRects(surface_, rects, int(draw.count), VYR_MapSurfaceRGBA(surface_, color_.r, color_.g, color_.b, color_.a));
   }
 
-  VYR_Surface *PreparedTexture(const Draw &draw) const {
-    VYR_Surface *source = SurfaceOf(draw.texture);
-    VYR_SetSurfaceColorMod(source, color_.r, color_.g, color_.b);
-    VYR_SetSurfaceAlphaMod(source, color_.a);
-    VYR_SetSurfaceBlendMode(source, draw.blend);
-    return source;
+  void Prepare(VYR_Surface *picture, VYR_BlendMode mode) const {
+    VYR_SetSurfaceColorMod(picture, color_.r, color_.g, color_.b);
+    VYR_SetSurfaceAlphaMod(picture, color_.a);
+    VYR_SetSurfaceBlendMode(picture, mode);
   }
 
   void Copy(const Draw &draw) {
-    ApplyClip();
-    auto *copy = reinterpret_cast<CopyData *>(vertices_ + draw.first);
-    copy->destination.x += viewport_.x;
-    copy->destination.y += viewport_.y;
-    VYR_BlitSurfaceScaled(PreparedTexture(draw), &copy->source, surface_, &copy->destination, draw.texture_scale_mode);
+    const auto &copy = *Data<CopyData>(draw);
+    VYR_Surface *texture = SurfaceOf(draw.texture);
+    Prepare(texture, draw.blend);
+    CopyScaled(texture, copy.source, surface_, InView(copy.destination), draw.texture_scale_mode);
   }
 
   void DrawTriangles(const Draw &draw) {
-    ApplyClip();
-    auto *vertices = reinterpret_cast<TriangleVertex *>(vertices_ + draw.first);
+    auto *vertices = Data<TriangleVertex>(draw);
     for (size_t i = 0; (viewport_.x || viewport_.y) && i < draw.count; ++i) {
       vertices[i].position.x += 2 * viewport_.x;
       vertices[i].position.y += 2 * viewport_.y;
     }
-    VYR_Surface *texture = draw.texture ? PreparedTexture(draw) : nullptr;
-    TriangleDrawer drawer(surface_, draw.blend, texture, draw.texture_address_mode_u, draw.texture_address_mode_v);
+    TriangleDrawer drawer(surface_, draw.blend, draw.texture ? SurfaceOf(draw.texture) : nullptr, draw.texture_address_mode_u,
+                          draw.texture_address_mode_v);
     for (size_t i = 0; i + 3 <= draw.count; i += 3) drawer.Draw(vertices + i);
   }
 
-  void CopyRotated(const Draw &draw);
-  bool DrawTurned(VYR_Surface *picture, const VYR_Rect &place, const RotatedCopyData &copy, VYR_ScaleMode mode) {
-    if (copy.scale_x == 1 && copy.scale_y == 1) return VYR_BlitSurface(picture, nullptr, surface_, &place);
-    auto scaled = [](int value, float scale) { return SaturateToInt<int>(float(value) * scale); };
-    VYR_Rect to = {scaled(place.x, copy.scale_x), scaled(place.y, copy.scale_y), scaled(place.w, copy.scale_x),
-                   scaled(place.h, copy.scale_y)};
-    return VYR_BlitSurfaceScaled(picture, nullptr, surface_, &to, mode);
-  }
+  void CopyTurned(const Draw &draw);
+  void DrawTurned(const Draw &draw, const SurfaceRecord *picture, const VYR_Rect &part, const Turn &turn, const VYR_Rect &seen,
+                  const VYR_Point &place);
 
-  VYR_Surface *surface_;
+  SurfaceRecord *surface_;
   uint8_t *vertices_;
   VYR_Rect viewport_ = {}, clip_ = {};
   bool clipping_ = false, clip_changed_ = true;
   VYR_Color color_ = {};
 };
 
-// The part of a texture that is to be turned, in the size in which it is shown and in ARGB, with its colours as they are.
-VYR_Surface *MakeUpright(VYR_Surface *source, const RotatedCopyData &copy, VYR_ScaleMode mode, bool modulated) {
-  VYR_Surface *upright = VYR_CreateSurface(copy.destination.w, copy.destination.h, VYR_PIXELFORMAT_ARGB8888);
-  uint8_t r, g, b, a;
-  VYR_BlendMode blend;
-  VYR_GetSurfaceColorMod(source, &r, &g, &b);
-  VYR_GetSurfaceAlphaMod(source, &a);
-  VYR_GetSurfaceBlendMode(source, &blend);
-  if (!modulated) VYR_SetSurfaceColorMod(source, 255, 255, 255), VYR_SetSurfaceAlphaMod(source, 255);
-  VYR_SetSurfaceBlendMode(source, VYR_BLEND_NONE);
-  bool made = upright && VYR_BlitSurfaceScaled(source, &copy.source, upright, nullptr, mode);
-  VYR_SetSurfaceColorMod(source, r, g, b);
-  VYR_SetSurfaceAlphaMod(source, a);
-  VYR_SetSurfaceBlendMode(source, blend);
-  if (made) return upright;
-  VYR_DestroySurface(upright);
-  return nullptr;
+// The part of a picture that is seen in the part area of the turned one, with its neighbours.
+VYR_Rect FindSource(const VYR_Rect &area, const Turn &turn, double cosine, double sine) {
+  double left = INFINITY, right = -INFINITY, top = INFINITY, bottom = -INFINITY;
+  for (int corner = 0; corner < 4; ++corner) {
+    double dx = area.x + (corner & 1 ? area.w : 0) - turn.centre.x, dy = area.y + (corner & 2 ? area.h : 0) - turn.centre.y;
+    double x = turn.centre.x + cosine * dx - sine * turn.stretch * dy, y = turn.centre.y + sine / turn.stretch * dx + cosine * dy;
+    left = std::min(left, x), right = std::max(right, x), top = std::min(top, y), bottom = std::max(bottom, y);
+  }
+  auto whole = [](double value) { return Bounded(SaturateToInt<int>(value)); };
+  return {whole(left) - 2, whole(top) - 2, whole(right - left) + 5, whole(bottom - top) + 5};
 }
 
-VYR_Surface *Turned(VYR_Surface *surface, const RotatedCopyData &copy, bool smooth, VYR_FlipMode flip, VYR_Rect *around) {
+void CommandRunner::CopyTurned(const Draw &draw) {
+  const auto &copy = *Data<TurnedCopyData>(draw);
+  Turn turn = copy.turn;
+  VYR_Rect place = InView(copy.destination), whole = {0, 0, place.w, place.h}, around, seen, clip = surface_->clip_rect;
+  clip.x -= place.x, clip.y -= place.y;
   double cosine, sine;
-  VYR_ComputeRotatedRect(copy.destination.w, copy.destination.h, copy.angle, &copy.center, around, &cosine, &sine);
-  return VYR_CreateRotatedSurface(surface, smooth, flip & VYR_FLIP_HORIZONTAL, flip & VYR_FLIP_VERTICAL, around, copy.angle,
-                                  &copy.center, cosine, sine);
+  VYR_ComputeRotatedRect(place.w, place.h, turn.angle, &turn.centre, &around, &cosine, &sine, turn.stretch);
+  if (place.w <= 0 || place.h <= 0 || !VYR_GetRectIntersection(&around, &clip, &seen)) return;
+
+  SurfaceRecord *texture = Inside(SurfaceOf(draw.texture));
+  bool four_channels = TypeOf(texture->format) == kPacked32 && LayoutOf(texture->format) == 6;
+  if (four_channels && copy.source.w == place.w && copy.source.h == place.h) {
+    return DrawTurned(draw, texture, copy.source, turn, seen, {place.x, place.y});
+  }
+  // Any other picture is made as it is shown, but upright: what will be seen of it.
+  VYR_Rect part = FindSource(seen, turn, cosine, sine);
+  if (!VYR_GetRectIntersection(&part, &whole, &part)) return;
+  whole.x = turn.flip_x ? part.x + part.w - place.w : -part.x;
+  whole.y = turn.flip_y ? part.y + part.h - place.h : -part.y;
+  SurfaceView plain(texture);
+  OwnedSurface upright(VYR_CreateSurface(part.w, part.h, VYR_PIXELFORMAT_ARGB8888));
+  if (!upright || !CopyScaled(&plain, copy.source, upright.Get(), whole, draw.texture_scale_mode)) return;
+  turn.centre.x -= float(part.x), turn.centre.y -= float(part.y);
+  seen.x -= part.x, seen.y -= part.y;
+  DrawTurned(draw, Inside(upright.Get()), {0, 0, part.w, part.h}, turn, seen, {place.x + part.x, place.y + part.y});
 }
 
-void CommandRunner::CopyRotated(const Draw &draw) {
-  ApplyClip();
-  auto &copy = *reinterpret_cast<RotatedCopyData *>(vertices_ + draw.first);
-  if (copy.scale_x > 0 && copy.scale_y > 0) {
-    copy.destination.x += SaturateToInt<int>(float(viewport_.x) / copy.scale_x);
-    copy.destination.y += SaturateToInt<int>(float(viewport_.y) / copy.scale_y);
-  }
-  if (copy.destination.w <= 0 || copy.destination.h <= 0) return;
-  VYR_Surface *source = PreparedTexture(draw);
-  VYR_ScaleMode mode = draw.texture_scale_mode;
-  bool smooth = mode == VYR_SCALEMODE_LINEAR, none = draw.blend == VYR_BLEND_NONE;
-  // These modes look at the colours outside the picture too, so the picture's own are finished before it is turned.
-  bool early = none || draw.blend == VYR_BLEND_MODULATE || draw.blend == VYR_BLEND_MULTIPLY;
-  OwnedSurface upright(MakeUpright(source, copy, mode, early));
-  if (!upright || !VYR_SetSurfaceBlendMode(upright.Get(), draw.blend)) return;
+// Positions count from place.
+void CommandRunner::DrawTurned(const Draw &draw, const SurfaceRecord *picture, const VYR_Rect &part, const Turn &turn,
+                               const VYR_Rect &seen, const VYR_Point &place) {
+  constexpr int kPieceBytes = 1 << 16;  // stays in the cache
+  int height = std::clamp(kPieceBytes / (4 * seen.w), 1, seen.h);
+  OwnedSurface piece(VYR_CreateSurface(seen.w, height, picture->format));
+  if (!piece) return;
+  // Without blending, the picture replaces what is under it, as if that had been empty.
+  bool replaces = draw.blend == VYR_BLEND_NONE;
+  Prepare(piece.Get(), replaces ? VYR_BLEND_ALPHA : draw.blend);
+  // What lies around the picture is empty, which not every mode passes over.
+  bool alone = replaces || draw.blend == VYR_BLEND_MODULATE || draw.blend == VYR_BLEND_MULTIPLY || !HasAlpha(picture->format);
+  Painter eraser(surface_, VYR_BLEND_NONE, {});
 
-  VYR_Rect around;
-  OwnedSurface picture(Turned(upright.Get(), copy, smooth, copy.flip, &around));
-  if (!picture) return;
-  VYR_Rect place = {copy.destination.x + around.x, copy.destination.y + around.y, around.w, around.h};
-  if (!none) {
-    if (!early) {
-      VYR_SetSurfaceColorMod(picture.Get(), color_.r, color_.g, color_.b);
-      VYR_SetSurfaceAlphaMod(picture.Get(), color_.a);
+  const uint8_t *pixels = PixelsOf(picture) + ptrdiff_t(part.y) * picture->pitch + ptrdiff_t(part.x) * 4;
+  TurnedPicture turned({pixels, picture->pitch, part.w, part.h, 4}, turn, seen);
+  for (int top = 0; top < seen.h; top += height) {
+    VYR_Rect from = {0, 0, seen.w, std::min(height, seen.h - top)}, to = {place.x + seen.x, place.y + seen.y + top, seen.w, from.h};
+    if (top) memset(piece->pixels, 0, size_t(height) * size_t(piece->pitch));
+    for (int y = 0; y < to.h; ++y) {
+      TurnedPicture::Run run = turned.Row(top + y);
+      turned.Read(run, static_cast<uint8_t *>(piece->pixels) + ptrdiff_t(y) * piece->pitch + ptrdiff_t(run.first) * 4);
+      if (!alone || run.first == run.end) continue;
+      from = {run.first, y, run.end - run.first, 1};
+      VYR_Rect row = {to.x + run.first, to.y + y, from.w, 1};
+      if (replaces) eraser.Span(row.x, row.y, row.w);
+      VYR_BlitSurfaceUnchecked(piece.Get(), &from, surface_, &row);
     }
-    DrawTurned(picture.Get(), place, copy, mode);
-    return;
+    if (!alone) VYR_BlitSurfaceUnchecked(piece.Get(), &from, surface_, &to);
   }
-  // Without blending, the picture replaces what is under it and nothing beside it: clear its place, then write its alpha,
-  // then add its colours.
-  OwnedSurface mask(VYR_CreateSurface(copy.destination.w, copy.destination.h, VYR_PIXELFORMAT_ARGB8888));
-  if (!mask || !VYR_SetSurfaceBlendMode(mask.Get(), VYR_BLEND_MODULATE)) return;
-  OwnedSurface hole(Turned(mask.Get(), copy, false, VYR_FLIP_NONE, &around));
-  if (!hole || !VYR_SetSurfaceBlendMode(hole.Get(), VYR_BLEND_NONE) || !DrawTurned(hole.Get(), place, copy, mode)) return;
-  VYR_SetSurfaceColorMod(picture.Get(), 0, 0, 0);
-  if (!DrawTurned(picture.Get(), place, copy, mode)) return;
-  VYR_SetSurfaceColorMod(picture.Get(), 255, 255, 255);
-  VYR_SetSurfaceBlendMode(picture.Get(), VYR_BLEND_ADD);
-  DrawTurned(picture.Get(), place, copy, mode);
 }
 
 }  // namespace
@@ -200,8 +214,12 @@ bool SW_RunCommandQueue(VYR_Renderer *renderer, VYR_RenderCommand *first, void *
     if (!VYR_LockSurface(surface)) return false;
     VYR_UnlockSurface(surface);
   }
+  // This driver draws sRGB colours, also where the format usually holds others.
+  VYR_Colorspace &colorspace = Inside(surface)->colorspace, usual = colorspace;
+  colorspace = VYR_COLORSPACE_SRGB;
   CommandRunner runner(surface, vertices);
   for (VYR_RenderCommand *command = first; command; command = command->next) runner.Run(*command);
   VYR_SetSurfaceClipRect(surface, nullptr);
+  colorspace = usual;
   return true;
 }

@@ -1,17 +1,23 @@
 // The software driver: textures are surfaces, and drawing is done by the processor. One thread a renderer.
 #include <vyr3/hints.h>
 
-#include <algorithm>
+#include <cmath>
 
 #include "base/numbers.h"
 #include "base/owner.h"
 #include "driver_p.h"
 #include "pixels/format_p.h"
+#include "pixels/surface_p.h"
 
 static SoftwareData *DataOf(VYR_Renderer *renderer) { return static_cast<SoftwareData *>(renderer->internal); }
 
-// Far outside any surface, and small enough to calculate with.
-static int ToCoordinate(float value) { return std::clamp(SaturateToInt<int>(value), -(1 << 28), 1 << 28); }
+static int ToCoordinate(float value) { return Bounded(SaturateToInt<int>(value)); }
+// What calculating left just beside a whole number counts as that number.
+static double Settled(double value) {
+  double nearest = std::round(value);
+  return std::fabs(value - nearest) < 1.0 / 128 ? nearest : value;
+}
+static int ToTexel(float value) { return ToCoordinate(float(Settled(value))); }
 
 static uint8_t ToByte(float value) {
   return uint8_t((value > 0 ? std::min(value, 1.0f) : 0.0f) * 255 + 0.5f);
@@ -52,6 +58,7 @@ static bool CreateTexture(VYR_Renderer *, RenderTexture *texture, VYR_Properties
   VYR_Surface *surface = VYR_CreateSurface(texture->w, texture->h, texture->format);
   texture->internal = surface;
   if (!surface) return VYR_SetError("Can't create surface");
+  if (texture->access == VYR_TEXTUREACCESS_TARGET) VYR_SetSurfaceColorspace(surface, VYR_COLORSPACE_SRGB);
   if (IsIndexed(texture->format) && !VYR_CreateSurfacePalette(surface)) return VYR_SetError("Can't create palette");
   return VYR_SetSurfaceBlendMode(surface, texture->blendMode);
 }
@@ -114,12 +121,19 @@ static bool QueuePoints(VYR_Renderer *renderer, VYR_RenderCommand *command, cons
   return stored;
 }
 
-static VYR_Rect ToRect(const VYR_FRect &rect) {
-  VYR_Rect whole = {ToCoordinate(rect.x), ToCoordinate(rect.y), ToCoordinate(rect.w), ToCoordinate(rect.h)};
-  if (whole.w < 0) whole.x += whole.w, whole.w = -whole.w;
-  if (whole.h < 0) whole.y += whole.h, whole.h = -whole.h;
-  return whole;
+// What begins where something else ends leaves no gap.
+static void ToPixels(float start, float length, int *first, int *count) {
+  *first = ToCoordinate(float(Settled(start)));
+  *count = Bounded(SaturateToInt<int>(std::floor(Settled(double(start) + length)) - std::floor(Settled(start))));
+  if (*count < 0) *first += *count, *count = -*count;
 }
+static VYR_Rect ToRect(const VYR_FRect &rect) {
+  VYR_Rect pixels;
+  ToPixels(rect.x, rect.w, &pixels.x, &pixels.w);
+  ToPixels(rect.y, rect.h, &pixels.y, &pixels.h);
+  return pixels;
+}
+static VYR_Rect ToTexels(const VYR_FRect &rect) { return {ToTexel(rect.x), ToTexel(rect.y), ToTexel(rect.w), ToTexel(rect.h)}; }
 
 static bool QueueFillRects(VYR_Renderer *renderer, VYR_RenderCommand *command, const VYR_FRect *rects, int count) {
   auto *stored = AddVertices<VYR_Rect>(renderer, command, count);
@@ -130,16 +144,21 @@ static bool QueueFillRects(VYR_Renderer *renderer, VYR_RenderCommand *command, c
 static bool QueueCopy(VYR_Renderer *renderer, VYR_RenderCommand *command, RenderTexture *, const VYR_FRect *source,
                       const VYR_FRect *destination) {
   auto *stored = AddVertices<CopyData>(renderer, command, 1);
-  if (stored) *stored = {ToRect(*source), ToRect(*destination)};
+  if (stored) *stored = {ToTexels(*source), ToRect(*destination)};
   return stored;
 }
 
 static bool QueueRotatedCopy(VYR_Renderer *renderer, VYR_RenderCommand *command, RenderTexture *, const VYR_FRect *source,
                              const VYR_FRect *destination, double angle, const VYR_FPoint *center, VYR_FlipMode flip,
                              float scale_x, float scale_y) {
-  auto *stored = AddVertices<RotatedCopyData>(renderer, command, 1);
-  if (stored) *stored = {ToRect(*source), ToRect(*destination), angle, *center, flip, scale_x, scale_y};
-  return stored;
+  auto *stored = AddVertices<TurnedCopyData>(renderer, command, 1);
+  if (!stored) return false;
+  VYR_FRect scaled = {destination->x * scale_x, destination->y * scale_y, destination->w * scale_x, destination->h * scale_y};
+  Turn turn = {angle, {center->x * scale_x, center->y * scale_y}, command->data.draw.texture_scale_mode == VYR_SCALEMODE_LINEAR,
+               bool(flip & VYR_FLIP_HORIZONTAL), bool(flip & VYR_FLIP_VERTICAL)};
+  if (scale_x > 0 && scale_y > 0) turn.stretch = std::clamp(double(scale_x) / scale_y, 1.0 / 4096, 4096.0);
+  *stored = {ToTexels(*source), ToRect(scaled), turn};
+  return true;
 }
 
 static bool QueueGeometry(VYR_Renderer *renderer, VYR_RenderCommand *command, RenderTexture *texture,
@@ -156,7 +175,7 @@ static bool QueueGeometry(VYR_Renderer *renderer, VYR_RenderCommand *command, Re
     vertex.texel = {};
     if (!texture) continue;
     const float *uv = geometry.Texel(j);
-    vertex.texel = {ToCoordinate(uv[0] * float(texture->w)), ToCoordinate(uv[1] * float(texture->h))};
+    vertex.texel = {ToTexel(uv[0] * float(texture->w)), ToTexel(uv[1] * float(texture->h))};
   }
   return stored;
 }

@@ -1,6 +1,9 @@
 // The software driver's data: what its queue functions leave in the vertex buffer for the commands. One thread a renderer.
 #pragma once
+#include <algorithm>
+
 #include "render/render_p.h"
+#include "rotate.h"
 #include "triangle.h"
 
 struct SoftwareData {
@@ -8,17 +11,18 @@ struct SoftwareData {
   VYR_Surface *output;   // the window's surface, or the one that the renderer was made for
 };
 
+// Both in pixels; destinations count from the viewport's corner.
 struct CopyData {
   VYR_Rect source, destination;
 };
-
-struct RotatedCopyData {
+struct TurnedCopyData {
   VYR_Rect source, destination;
-  double angle;
-  VYR_FPoint center;
-  VYR_FlipMode flip;
-  float scale_x, scale_y;
+  Turn turn;
 };
+
+// What lies far outside any surface comes near enough to calculate with.
+inline int Bounded(int value) { return std::clamp(value, -(1 << 27), 1 << 27); }
+inline VYR_Rect Bounded(const VYR_Rect &rect) { return {Bounded(rect.x), Bounded(rect.y), Bounded(rect.w), Bounded(rect.h)}; }
 
 inline VYR_Surface *SurfaceOf(const RenderTexture *texture) { return static_cast<VYR_Surface *>(texture->internal); }
 

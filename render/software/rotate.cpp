@@ -1,4 +1,4 @@
-// Turning surfaces: quarter turns move pixels, other angles sample the source in 16.16 fixed point. The source's thread.
+// Turning pictures: quarter turns move pixels, other angles sample the source in 16.16 fixed point. The source's thread.
 #include "render/software/rotate.h"
 
 #include <vyr3/math.h>
@@ -14,18 +14,21 @@
 #endif
 
 // 0 to 3 for multiples of 90 degrees, else -1.
-static int QuarterTurns(double angle) {
+static int QuarterTurns(double angle, double stretch) {
   double turns = angle / 90;
-  return turns == VYR_Truncate(turns) ? int(VYR_Modulo(turns, 4) + 4) & 3 : -1;
+  return turns == VYR_Truncate(turns) && stretch == 1 ? int(VYR_Modulo(turns, 4) + 4) & 3 : -1;
 }
 
 void VYR_ComputeRotatedRect(int width, int height, double angle, const VYR_FPoint *centre, VYR_Rect *rect,
-                            double *cosine, double *sine) {
-  double radians = angle * 0.017453292519943295, s = VYR_Sine(radians), c = VYR_Cosine(radians);
+                            double *cosine, double *sine, double stretch) {
+  static constexpr int kCosine[4] = {1, 0, -1, 0};
+  int turns = QuarterTurns(angle, stretch);
+  double radians = angle * 0.017453292519943295;
+  double c = turns < 0 ? VYR_Cosine(radians) : kCosine[turns], s = turns < 0 ? VYR_Sine(radians) : kCosine[(turns + 3) & 3];
   double left = 0, right = 0, top = 0, bottom = 0;
   for (int corner = 0; corner < 4; corner++) {
     double dx = (corner & 1 ? width - 0.5 : 0.5) - centre->x, dy = (corner & 2 ? height - 0.5 : 0.5) - centre->y;
-    double x = centre->x + c * dx - s * dy, y = centre->y + s * dx + c * dy;
+    double x = centre->x + c * dx - s * stretch * dy, y = centre->y + s / stretch * dx + c * dy;
     left = corner ? std::min(left, x) : x, right = corner ? std::max(right, x) : x;
     top = corner ? std::min(top, y) : y, bottom = corner ? std::max(bottom, y) : y;
   }
@@ -35,62 +38,10 @@ void VYR_ComputeRotatedRect(int width, int height, double angle, const VYR_FPoin
   rect->h = SaturateToInt<int>(VYR_Ceiling(bottom) - VYR_Floor(top));
   *cosine = c;
   *sine = -s;
-
-  int turns = QuarterTurns(angle);
   if (turns < 0) return;
-  static constexpr int kCosine[4] = {1, 0, -1, 0};
-  *cosine = kCosine[turns];
-  *sine = -kCosine[(turns + 3) & 3];
   rect->w = turns & 1 ? height : width;
   rect->h = turns & 1 ? width : height;
 }
-
-// How a quarter turn walks over the source, in bytes.
-struct QuarterTurnIncrements {
-  ptrdiff_t column, row;
-  int sign_x, sign_y;  // below 0: begins at the last column, the last row
-};
-
-static QuarterTurnIncrements VYR_ComputeQuarterTurnIncrements(const VYR_Surface *source, int bytes_per_pixel, int turns,
-                                                              bool flip_x, bool flip_y) {
-  ptrdiff_t pitch = flip_y ? -source->pitch : source->pitch, pixel = flip_x ? -bytes_per_pixel : bytes_per_pixel;
-  ptrdiff_t w = source->w, h = source->h;
-  QuarterTurnIncrements result;
-  switch (turns) {
-    case 0: result = {pixel, pitch - w * pixel, 1, 1}; break;
-    case 1: result = {-pitch, pixel + pitch * h, 1, -1}; break;
-    case 2: result = {-pixel, w * pixel - pitch, -1, -1}; break;
-    default: result = {pitch, -pitch * h - pixel, -1, 1};
-  }
-  if (flip_x) result.sign_x = -result.sign_x;
-  if (flip_y) result.sign_y = -result.sign_y;
-  return result;
-}
-
-template <class Pixel>
-static void TurnByQuarters(const SurfaceRecord *source, VYR_Surface *destination, int turns, bool flip_x,
-                           bool flip_y) {
-  if (!destination->w || !destination->h) return;
-  QuarterTurnIncrements step = VYR_ComputeQuarterTurnIncrements(source, sizeof(Pixel), turns, flip_x, flip_y);
-  const uint8_t *from = PixelsOf(source);
-  if (step.sign_x < 0) from += ptrdiff_t(source->w - 1) * ptrdiff_t(sizeof(Pixel));
-  if (step.sign_y < 0) from += ptrdiff_t(source->h - 1) * source->pitch;
-  auto *row = static_cast<uint8_t *>(destination->pixels);
-  for (int y = 0; y < destination->h; y++, from += step.row, row += destination->pitch) {
-    if (step.column == sizeof(Pixel)) {
-      memcpy(row, from, size_t(destination->w) * sizeof(Pixel));
-      from += destination->w * step.column;
-      continue;
-    }
-    for (int x = 0; x < destination->w; x++, from += step.column)
-      StoreWord(row + size_t(x) * sizeof(Pixel), LoadWord<Pixel>(from));
-  }
-}
-
-// A place in the source and the way to the next one. 64 bits, so that wide pictures don't wrap.
-struct Walk {
-  int64_t x, y, step_x, step_y;
-};
 
 // Four neighbours mixed, each byte as a + ((b - a) * share >> 16).
 #if defined(__SSE2__)
@@ -122,69 +73,86 @@ static uint32_t MixFour(const uint8_t *upper, const uint8_t *lower, bool flip_x,
 }
 #endif
 
-struct Sampler {
-  const uint8_t *pixels;
-  ptrdiff_t pitch;
-  int last_x, last_y;
-  bool flip_x, flip_y;
+TurnedPicture::TurnedPicture(const PixelBlock &picture, const Turn &turn, const VYR_Rect &rect)
+    : picture_(picture),
+      rect_(rect),
+      centre_(turn.centre),
+      flip_x_(turn.flip_x),
+      flip_y_(turn.flip_y),
+      quarters_(QuarterTurns(turn.angle, turn.stretch)) {
+  VYR_Rect whole;
+  double cosine, sine;
+  VYR_ComputeRotatedRect(picture.w, picture.h, turn.angle, &turn.centre, &whole, &cosine, &sine, turn.stretch);
+  smooth_ = turn.smooth && quarters_ < 0;
+  step_x_ = row_y_ = int64_t(cosine * 65536);
+  row_x_ = int64_t(-sine * turn.stretch * 65536);
+  step_y_ = int64_t(sine / turn.stretch * 65536);
+  if (quarters_ >= 0) rect_.x -= whole.x, rect_.y -= whole.y;
+}
 
-  int64_t Column(int64_t x) const { return flip_x ? last_x - x : x; }
-  int64_t Row(int64_t y) const { return flip_y ? last_y - y : y; }
-
-  template <class Pixel>
-  Pixel Nearest(int64_t x, int64_t y) const {
-    return LoadWord<Pixel>(pixels + Row(y >> 16) * pitch + Column(x >> 16) * ptrdiff_t(sizeof(Pixel)));
+// Cuts first and end to the steps for which 0 <= start + i * step < limit.
+static void Cut(int64_t start, int64_t step, int64_t limit, int *first, int *end) {
+  if (step < 0) start = limit - 1 - start, step = -step;
+  if (!step) {
+    if (start < 0 || start >= limit) *end = *first;
+    return;
   }
+  if (start < 0) *first = int(std::min<int64_t>(*end, std::max<int64_t>(*first, (step - 1 - start) / step)));
+  *end = start < limit ? int(std::clamp<int64_t>((limit - 1 - start) / step + 1, *first, *end)) : *first;
+}
 
-  // Between this pixel and its right and lower neighbours; those come before it when the source is flipped.
-  uint32_t Linear(int64_t x, int64_t y) const {
-    const uint8_t *upper = pixels + (Row(y >> 16) - flip_y) * pitch + (Column(x >> 16) - flip_x) * 4;
-    const uint8_t *lower = upper + pitch;
-    if (flip_y) std::swap(upper, lower);
-    return MixFour(upper, lower, flip_x, uint32_t(x) & 0xFFFF, uint32_t(y) & 0xFFFF);
+TurnedPicture::Run TurnedPicture::Row(int y) const {
+  Run run = {0, rect_.w, 0, 0};
+  if (quarters_ >= 0) {
+    // The row's first pixel lies on the edge that came to the left.
+    int along = rect_.y + y, column[] = {0, along, picture_.w - 1, picture_.w - 1 - along};
+    int row[] = {along, picture_.h - 1, picture_.h - 1 - along, 0};
+    run.x = int64_t(column[quarters_]) * 65536 + rect_.x * step_x_;
+    run.y = int64_t(row[quarters_]) * 65536 + rect_.x * step_y_;
+  } else {
+    double dx = rect_.x + 0.5 - centre_.x, dy = rect_.y + y + 0.5 - centre_.y;
+    auto place = [&](int64_t step, int64_t row, float centre) {
+      constexpr int64_t kFar = int64_t(1) << 60;
+      double value = double(step) * dx + double(row) * dy + double(SaturateToInt<int64_t>(centre * 65536.)) - 32768;
+      return std::clamp(SaturateToInt<int64_t>(VYR_Floor(value)), -kFar, kFar);
+    };
+    run.x = place(step_x_, row_x_, centre_.x);
+    run.y = place(step_y_, row_y_, centre_.y);
   }
-};
-
-// Draws each row's pixels whose place lies inside the source; those form one run, since the source is convex.
-template <class Inside, class Draw>
-static void DrawRows(VYR_Surface *destination, const VYR_Rect &rect, const VYR_FPoint &centre, double cosine,
-                     double sine, Inside inside, Draw draw) {
-  int64_t sine_step = int64_t(sine * 65536), cosine_step = int64_t(cosine * 65536);
-  int64_t centre_x = SaturateToInt<int64_t>(centre.x * 65536.), centre_y = SaturateToInt<int64_t>(centre.y * 65536.);
-  for (int y = 0; y < rect.h; y++) {
-    double dx = rect.x + 0.5 - centre.x, dy = rect.y + y + 0.5 - centre.y;
-    Walk walk = {SaturateToInt<int64_t>(double(cosine_step) * dx - double(sine_step) * dy + double(centre_x) - 32768),
-                 SaturateToInt<int64_t>(double(sine_step) * dx + double(cosine_step) * dy + double(centre_y) - 32768),
-                 cosine_step, sine_step};
-    auto at = [&](int x) { return Walk{walk.x + x * walk.step_x, walk.y + x * walk.step_y, 0, 0}; };
-    int first = 0, end = rect.w;
-    while (first < end && !inside(at(first))) first++;
-    while (first < end && !inside(at(end - 1))) end--;
-    walk.x += first * walk.step_x, walk.y += first * walk.step_y;
-    draw(static_cast<uint8_t *>(destination->pixels) + ptrdiff_t(y) * destination->pitch, first, end, walk);
-  }
+  // Smooth pixels need a right and a lower neighbour.
+  Cut(run.x, step_x_, int64_t(picture_.w - smooth_) * 65536, &run.first, &run.end);
+  Cut(run.y, step_y_, int64_t(picture_.h - smooth_) * 65536, &run.first, &run.end);
+  run.x += run.first * step_x_, run.y += run.first * step_y_;
+  return run;
 }
 
 template <class Pixel>
-static void TurnNearest(const Sampler &from, VYR_Surface *destination, const VYR_Rect &rect, const VYR_FPoint &centre,
-                        double cosine, double sine) {
-  auto inside = [&](const Walk &w) {
-    return w.x >= 0 && w.y >= 0 && w.x >> 16 <= from.last_x && w.y >> 16 <= from.last_y;
-  };
-  DrawRows(destination, rect, centre, cosine, sine, inside, [&](uint8_t *row, int x, int end, Walk w) {
-    for (; x < end; x++, w.x += w.step_x, w.y += w.step_y)
-      StoreWord(row + size_t(x) * sizeof(Pixel), from.Nearest<Pixel>(w.x, w.y));
-  });
+void TurnedPicture::ReadNearest(const Run &run, uint8_t *to) const {
+  int64_t x = run.x, y = run.y, step_x = step_x_, step_y = step_y_;
+  if (flip_x_) x = int64_t(picture_.w) * 65536 - 1 - x, step_x = -step_x;
+  if (flip_y_) y = int64_t(picture_.h) * 65536 - 1 - y, step_y = -step_y;
+  auto at = [&] { return picture_.pixels + (y >> 16) * picture_.pitch + (x >> 16) * int(sizeof(Pixel)); };
+  if (step_x == 65536 && !step_y) {
+    memcpy(to, at(), size_t(run.end - run.first) * sizeof(Pixel));
+    return;
+  }
+  for (int i = run.first; i < run.end; ++i, x += step_x, y += step_y, to += sizeof(Pixel)) StoreWord(to, LoadWord<Pixel>(at()));
 }
 
-static void TurnSmoothly(const Sampler &from, VYR_Surface *destination, const VYR_Rect &rect,
-                         const VYR_FPoint &centre, double cosine, double sine) {
-  auto inside = [&](const Walk &w) {
-    return w.x >= 0 && w.y >= 0 && w.x >> 16 < from.last_x && w.y >> 16 < from.last_y;
-  };
-  DrawRows(destination, rect, centre, cosine, sine, inside, [&](uint8_t *row, int x, int end, Walk w) {
-    for (; x < end; x++, w.x += w.step_x, w.y += w.step_y) StoreWord(row + size_t(x) * 4, from.Linear(w.x, w.y));
-  });
+// Between this pixel and its right and lower neighbours; those come before it when the source is flipped.
+inline uint32_t TurnedPicture::Mixed(int64_t x, int64_t y) const {
+  int64_t column = flip_x_ ? picture_.w - 2 - (x >> 16) : x >> 16, row = flip_y_ ? picture_.h - 2 - (y >> 16) : y >> 16;
+  const uint8_t *upper = picture_.pixels + row * picture_.pitch + column * 4, *lower = upper + picture_.pitch;
+  if (flip_y_) std::swap(upper, lower);
+  return MixFour(upper, lower, flip_x_, uint32_t(x) & 0xFFFF, uint32_t(y) & 0xFFFF);
+}
+
+void TurnedPicture::Read(const Run &run, void *to) const {
+  auto *bytes = static_cast<uint8_t *>(to);
+  if (run.first == run.end) return;
+  if (!smooth_) return picture_.bytes == 1 ? ReadNearest<uint8_t>(run, bytes) : ReadNearest<uint32_t>(run, bytes);
+  int64_t x = run.x, y = run.y;
+  for (int i = run.first; i < run.end; ++i, x += step_x_, y += step_y_, bytes += 4) StoreWord(bytes, Mixed(x, y));
 }
 
 // What surrounds the turned picture: nothing that is seen when it is drawn.
@@ -203,7 +171,7 @@ static void PrepareSurroundings(VYR_Surface *destination, bool keyed, uint32_t k
 }
 
 VYR_Surface *VYR_CreateRotatedSurface(VYR_Surface *source, bool smooth, bool flip_x, bool flip_y, const VYR_Rect *rect,
-                                      double angle, const VYR_FPoint *centre, double cosine, double sine) {
+                                      double angle, const VYR_FPoint *centre, double, double) {
   if (!VYR_SurfaceValid(source)) return nullptr;
   SurfaceRecord *from = Inside(source);
   uint32_t key = 0;
@@ -220,12 +188,13 @@ VYR_Surface *VYR_CreateRotatedSurface(VYR_Surface *source, bool smooth, bool fli
   PrepareSurroundings(turned, keyed, key, mode);
   if (!PixelsOf(from) || !turned->pixels) return turned;
 
-  Sampler sampler = {PixelsOf(from), source->pitch, source->w - 1, source->h - 1, flip_x, flip_y};
-  int turns = QuarterTurns(angle);
-  if (turns >= 0 && indexed) TurnByQuarters<uint8_t>(from, turned, turns, flip_x, flip_y);
-  else if (turns >= 0) TurnByQuarters<uint32_t>(from, turned, turns, flip_x, flip_y);
-  else if (indexed) TurnNearest<uint8_t>(sampler, turned, *rect, *centre, cosine, sine);
-  else if (!smooth) TurnNearest<uint32_t>(sampler, turned, *rect, *centre, cosine, sine);
-  else TurnSmoothly(sampler, turned, *rect, *centre, cosine, sine);
+  int bytes = BytesOf(source->format);
+  TurnedPicture picture({PixelsOf(from), source->pitch, source->w, source->h, bytes},
+                        {angle, *centre, smooth && !indexed, flip_x, flip_y}, *rect);
+  for (int y = 0; y < rect->h; y++) {
+    TurnedPicture::Run run = picture.Row(y);
+    auto *row = static_cast<uint8_t *>(turned->pixels) + ptrdiff_t(y) * turned->pitch;
+    picture.Read(run, row + ptrdiff_t(run.first) * bytes);
+  }
   return turned;
 }

@@ -68,145 +68,131 @@ struct TriangleDrawer::Edges {
     return true;
   }
 
-  // The value of a vertex attribute along a row.
-  Line Along(int x, int y, int a, int b, int c) const {
-    int64_t values[] = {a, b, c}, start = 0, step = 0;
-    if (area >> 40 || (abs(a) | abs(b) | abs(c)) >> 20) return AlongHuge(x, y, values);
-    for (int i = 0; i < 3; ++i) {
-      start += At(i, x, y) * values[i];
-      step += step_x[i] * values[i];
-    }
-    int64_t value = FloorDivide(start, area), each = FloorDivide(step, area);
-    return {value, start - value * area, each, step - each * area, area};
-  }
-  // Far outside the surface the products don't fit, and the last bits don't matter.
-  Line AlongHuge(int x, int y, const int64_t *values) const {
-    constexpr int64_t kOne = int64_t(1) << 32;
-    double start = 0, step = 0;
-    for (int i = 0; i < 3; ++i) {
-      start += double(At(i, x, y)) / double(area) * double(values[i]);
-      step += double(step_x[i]) / double(area) * double(values[i]);
-    }
-    double value = floor(start), each = floor(step);
-    return {int64_t(value), int64_t((start - value) * kOne), int64_t(each), int64_t((step - each) * kOne), kOne};
-  }
 };
 
-bool TriangleDrawer::Row::Begin(VYR_PixelFormat format, void *pixels, VYR_BlendMode mode, const SurfaceRecord *like) {
-  begun_ = VYR_InitializeSurface(this, kRow, 1, format, like->colorspace, 0, pixels, kRow * BytesOf(format), true);
-  return begun_ && VYR_SetSurfaceBlendMode(this, mode);
-}
+// What the corners give values for, at any pixel of the triangle.
+struct TriangleDrawer::Slope {
+  const Edges *edges = nullptr;
+  int64_t values[3];
+  bool huge;                                // the products don't fit, and the last bits don't matter
+  uint64_t start = 0, by_x = 0, by_y = 0;  // in parts of the area; sums may wrap on the way to one that fits
+  int64_t step, step_rest;
+
+  void Set(const Edges &of, int a, int b, int c) {
+    edges = &of;
+    values[0] = a, values[1] = b, values[2] = c;
+    huge = of.area >> 40 || (abs(a) | abs(b) | abs(c)) >> 20;
+    start = by_x = by_y = 0;
+    for (int i = 0; i < 3; ++i) {
+      start += uint64_t(of.at_origin[i]) * uint64_t(values[i]);
+      by_x += uint64_t(of.step_x[i]) * uint64_t(values[i]);
+      by_y += uint64_t(of.step_y[i]) * uint64_t(values[i]);
+    }
+    step = FloorDivide(int64_t(by_x), of.area);
+    step_rest = int64_t(by_x) - step * of.area;
+  }
+
+  // Along a row, from a pixel on.
+  Line From(int x, int y) const {
+    if (huge) return FromHuge(x, y);
+    int64_t there = int64_t(start + uint64_t(x) * by_x + uint64_t(y) * by_y), value = FloorDivide(there, edges->area);
+    return {value, there - value * edges->area, step, step_rest, edges->area};
+  }
+  Line FromHuge(int x, int y) const {
+    constexpr int64_t kOne = int64_t(1) << 32;
+    double there = 0, each = 0;
+    for (int i = 0; i < 3; ++i) {
+      there += double(edges->At(i, x, y)) / double(edges->area) * double(values[i]);
+      each += double(edges->step_x[i]) / double(edges->area) * double(values[i]);
+    }
+    double value = floor(there), whole = floor(each);
+    return {int64_t(value), int64_t((there - value) * kOne), int64_t(whole), int64_t((each - whole) * kOne), kOne};
+  }
+};
 
 TriangleDrawer::TriangleDrawer(VYR_Surface *target, VYR_BlendMode mode, VYR_Surface *texture, VYR_TextureAddressMode u_mode,
                                VYR_TextureAddressMode v_mode)
     : target_(Inside(target)), texture_(texture ? Inside(texture) : nullptr), mode_(mode), u_mode_(u_mode), v_mode_(v_mode) {
-  if (!texture) {
-    ready_ = true;
-    return;
-  }
-  VYR_GetSurfaceBlendMode(texture, &mode_);
-  ready_ = texels_.Begin(texture->format, texel_row_, mode_, target_) &&
-           (!texture_->palette || VYR_SetSurfacePalette(&texels_, texture_->palette));
-  has_key_ = ready_ && VYR_SurfaceHasColorKey(texture) && VYR_GetSurfaceColorKey(texture, &key_) &&
-             VYR_SetSurfaceColorKey(&texels_, true, key_);
-  key_mask_ = ~texture_->fmt->Amask;
+  if (!texture_) return;
+  ready_ = texels_.Begin(texture_->format, texture_, mode);
+  const VYR_PixelFormatDetails &from = *texture_->fmt, &to = *target_->fmt;
+  bool alike = from.Rmask == to.Rmask && from.Gmask == to.Gmask && from.Bmask == to.Bmask && from.bytes_per_pixel == 4;
+  copies_ = mode == VYR_BLEND_NONE && to.bytes_per_pixel == 4 && alike && (!to.Amask || to.Amask == from.Amask) &&
+            texture_->colorspace == target_->colorspace;
 }
 
-TriangleDrawer::~TriangleDrawer() = default;
-
 bool TriangleDrawer::BeginShading() {
-  if (pixels_) return true;
-  if (texture_ && !plain_ && !(plain_.Begin(texture_->format, texel_row_, VYR_BLEND_NONE, target_) &&
-                               (!texture_->palette || VYR_SetSurfacePalette(&plain_, texture_->palette)))) {
-    return false;
-  }
-  return pixels_.Begin(VYR_PIXELFORMAT_ARGB8888, pixel_row_, mode_, target_);
+  if (shaded_) return true;
+  return (!texture_ || plain_.Begin(texture_->format, texture_, VYR_BLEND_NONE)) &&
+         shaded_.Begin(VYR_PIXELFORMAT_ARGB8888, nullptr, mode_);
 }
 
 static bool SameColor(VYR_Color a, VYR_Color b) { return a.r == b.r && a.g == b.g && a.b == b.b && a.a == b.a; }
 
-void TriangleDrawer::Draw(const TriangleVertex *vertices) {
+void TriangleDrawer::Draw(const TriangleVertex *v) {
   Edges edges;
   VYR_Rect area;
-  if (!ready_ || !edges.Set(vertices) || !VYR_GetRectIntersection(&edges.bounds, &target_->clip_rect, &area)) return;
-  vertices_ = vertices;
-  VYR_Color color = vertices[0].color;
-  bool shaded = !SameColor(color, vertices[1].color) || !SameColor(color, vertices[2].color);
-  if (shaded && !BeginShading()) return;
-  if (texture_ && !shaded) {
+  if (!ready_ || !edges.Set(v) || !VYR_GetRectIntersection(&edges.bounds, &target_->clip_rect, &area)) return;
+  VYR_Color color = v[0].color;
+  bool shaded = !SameColor(color, v[1].color) || !SameColor(color, v[2].color);
+  Slope slopes[6];  // texel x and y; blue, green, red and alpha
+  if (texture_) {
+    slopes[0].Set(edges, v[0].texel.x, v[1].texel.x, v[2].texel.x);
+    slopes[1].Set(edges, v[0].texel.y, v[1].texel.y, v[2].texel.y);
+  }
+  if (shaded) {
+    if (!BeginShading()) return;
+    slopes[2].Set(edges, v[0].color.b, v[1].color.b, v[2].color.b);
+    slopes[3].Set(edges, v[0].color.g, v[1].color.g, v[2].color.g);
+    slopes[4].Set(edges, v[0].color.r, v[1].color.r, v[2].color.r);
+    slopes[5].Set(edges, v[0].color.a, v[1].color.a, v[2].color.a);
+  } else if (texture_) {
     VYR_SetSurfaceColorMod(&texels_, color.r, color.g, color.b);
     VYR_SetSurfaceAlphaMod(&texels_, color.a);
   }
+  bool copies = copies_ && !shaded && (color.r & color.g & color.b & color.a) == 255;
   Painter painter(target_, mode_, color);
   for (int y = area.y; y < area.y + area.h; ++y) {
     int first = area.x, last = area.x + area.w;
     if (!edges.Cut(y, &first, &last)) continue;
     if (!texture_ && !shaded) {
       painter.Span(first, y, last - first);
-      continue;
-    }
-    for (int x = first; x < last; x += kRow) {
-      int count = std::min(kRow, last - x);
-      shaded ? DrawShaded(edges, x, y, count) : DrawSpan(edges, x, y, count);
+    } else if (copies) {
+      ReadTexels(slopes, first, y, static_cast<uint8_t *>(target_->pixels) + ptrdiff_t(y) * target_->pitch + ptrdiff_t(first) * 4,
+                 last - first);
+    } else {
+      for (int x = first, count; x < last; x += count) {
+        count = std::min(PixelRow::kLength, last - x);
+        shaded ? DrawShaded(slopes, x, y, count) : DrawTexels(slopes, x, y, count);
+      }
     }
   }
 }
 
-void TriangleDrawer::DrawSpan(const Edges &edges, int x, int y, int count) {
-  const TriangleVertex *v = vertices_;
-  ReadTexels(edges.Along(x, y, v[0].texel.x, v[1].texel.x, v[2].texel.x),
-             edges.Along(x, y, v[0].texel.y, v[1].texel.y, v[2].texel.y), texel_row_, count);
-  VYR_Rect from = {0, 0, count, 1}, to = {x, y, count, 1};
-  VYR_BlitSurfaceUnchecked(&texels_, &from, target_, &to);
+void TriangleDrawer::DrawTexels(const Slope *slopes, int x, int y, int count) {
+  ReadTexels(slopes, x, y, texels_.Bytes(), count);
+  texels_.Draw(target_, x, y, count);
 }
 
-void TriangleDrawer::DrawShaded(const Edges &edges, int x, int y, int count) {
-  const TriangleVertex *v = vertices_;
-  VYR_Rect from = {0, 0, count, 1}, to = {x, y, count, 1};
+// Texels, or white, multiplied by the colour between the three corners.
+void TriangleDrawer::DrawShaded(const Slope *slopes, int x, int y, int count) {
   if (texture_) {
-    ReadTexels(edges.Along(x, y, v[0].texel.x, v[1].texel.x, v[2].texel.x),
-               edges.Along(x, y, v[0].texel.y, v[1].texel.y, v[2].texel.y), texel_row_, count);
-    VYR_BlitSurfaceUnchecked(&plain_, &from, &pixels_, &from);
+    ReadTexels(slopes, x, y, plain_.Bytes(), count);
+    plain_.Draw(&shaded_, 0, 0, count);
   } else {
-    std::fill_n(pixel_row_, count, ~0u);
+    memset(shaded_.Bytes(), 255, size_t(count) * 4);
   }
-  Shade(edges, x, y, count);
-  if (!has_key_) {
-    VYR_BlitSurfaceUnchecked(&pixels_, &from, target_, &to);
-    return;
-  }
-  for (int i = 0; i < count;) {  // the runs between texels of the colour key
-    int start = i;
-    while (i < count && !IsKey(i)) ++i;
-    from = {start, 0, i - start, 1}, to = {x + start, y, i - start, 1};
-    if (i > start) VYR_BlitSurfaceUnchecked(&pixels_, &from, target_, &to);
-    while (i < count && IsKey(i)) ++i;
-  }
-}
-
-bool TriangleDrawer::IsKey(int i) const {
-  int bytes = BytesOf(texture_->format);
-  const uint8_t *at = texel_row_ + i * bytes;
-  uint32_t texel = bytes == 1 ? *at : bytes == 2 ? LoadWord<uint16_t>(at) : bytes == 4 ? LoadWord<uint32_t>(at)
-                                                                                  : uint32_t(at[0]) << 16 | at[1] << 8 | at[2];
-  return !((texel ^ key_) & key_mask_);
-}
-
-// Multiplies the row's pixels by the colour between the three corners.
-void TriangleDrawer::Shade(const Edges &edges, int x, int y, int count) {
-  const TriangleVertex *v = vertices_;
-  Line channels[] = {edges.Along(x, y, v[0].color.b, v[1].color.b, v[2].color.b),
-                     edges.Along(x, y, v[0].color.g, v[1].color.g, v[2].color.g),
-                     edges.Along(x, y, v[0].color.r, v[1].color.r, v[2].color.r),
-                     edges.Along(x, y, v[0].color.a, v[1].color.a, v[2].color.a)};
+  Line channels[] = {slopes[2].From(x, y), slopes[3].From(x, y), slopes[4].From(x, y), slopes[5].From(x, y)};
+  auto *pixels = reinterpret_cast<uint32_t *>(shaded_.Bytes());
   for (int i = 0; i < count; ++i) {
     uint32_t shaded = 0;
     for (int j = 0; j < 4; ++j) {
-      shaded |= (pixel_row_[i] >> 8 * j & 255) * uint32_t(channels[j].value) / 255 << 8 * j;
+      shaded |= (pixels[i] >> 8 * j & 255) * uint32_t(channels[j].value) / 255 << 8 * j;
       channels[j].Next();
     }
-    pixel_row_[i] = shaded;
+    pixels[i] = shaded;
   }
+  shaded_.Draw(target_, x, y, count);
 }
 
 static int Address(int64_t texel, int size, VYR_TextureAddressMode mode) {
@@ -218,7 +204,8 @@ static int Address(int64_t texel, int size, VYR_TextureAddressMode mode) {
 template <int kBytes>
 static void CopyTexel(const uint8_t *from, uint8_t *to) { memcpy(to, from, kBytes); }
 
-void TriangleDrawer::ReadTexels(Line u, Line v, uint8_t *to, int count) const {
+void TriangleDrawer::ReadTexels(const Slope *slopes, int x, int y, uint8_t *to, int count) const {
+  Line u = slopes[0].From(x, y), v = slopes[1].From(x, y);
   const auto *pixels = static_cast<const uint8_t *>(texture_->pixels);
   int bytes = BytesOf(texture_->format), pitch = texture_->pitch;
   auto inside = [&](const Line &line, int size) {

@@ -41,7 +41,8 @@ TEST(Image, ReadsPngFilesLikeTheMainLibrary) {
 
 static Picture Sample(VYR_PixelFormat format) {
   Picture picture = Own(VYR_CreateSurface(19, 7, format));
-  bool indexed = format == VYR_PIXELFORMAT_INDEX8 || format == VYR_PIXELFORMAT_INDEX4LSB || format == VYR_PIXELFORMAT_INDEX4MSB;
+  bool indexed =
+      format == VYR_PIXELFORMAT_INDEX8 || format == VYR_PIXELFORMAT_INDEX4LSB || format == VYR_PIXELFORMAT_INDEX4MSB;
   if (indexed) {
     VYR_Palette *palette = VYR_CreateSurfacePalette(picture.get());
     for (int i = 0; i < palette->ncolors; ++i) {
@@ -52,7 +53,8 @@ static Picture Sample(VYR_PixelFormat format) {
     return picture;
   }
   for (int y = 0; y < 7; ++y)
-    for (int x = 0; x < 19; ++x) VYR_WriteSurfacePixel(picture.get(), x, y, uint8_t(x * 13), uint8_t(y * 36), 77, uint8_t(x * 13));
+    for (int x = 0; x < 19; ++x)
+      VYR_WriteSurfacePixel(picture.get(), x, y, uint8_t(x * 13), uint8_t(y * 36), 77, uint8_t(x * 13));
   return picture;
 }
 
@@ -71,17 +73,30 @@ TEST(Image, SavesWhatItLoads) {
   Picture loaded = Own(IMG_Load("T:key.png"));
   EXPECT_EQ(Pixel(loaded.get(), 1, 1) & 255, 0u);
   EXPECT_EQ(Pixel(loaded.get(), 2, 1), Pixel(picture.get(), 2, 1));
+
+  // A surface that draws from its runs has no pixels at hand until it is locked.
+  Picture sprite = Sample(VYR_PIXELFORMAT_INDEX8), target = Sample(VYR_PIXELFORMAT_INDEX8);
+  VYR_SetSurfaceColorKey(sprite.get(), true, 255);
+  VYR_SetSurfaceRLE(sprite.get(), true);
+  VYR_BlitSurface(sprite.get(), nullptr, target.get(), nullptr);
+  ASSERT_TRUE(sprite->flags & VYR_SURFACE_MUST_LOCK);
+  ASSERT_TRUE(IMG_SavePNG(sprite.get(), "T:sprite.png")) << VYR_GetError();
+  EXPECT_EQ(Pixel(Own(IMG_Load("T:sprite.png")).get(), 18, 6), Pixel(sprite.get(), 18, 6));
 }
 
 // An argument error once emptied the file that was to be replaced.
 TEST(Image, KeepsAFileThatItCannotReplace) {
   Picture picture = Sample(VYR_PIXELFORMAT_RGB24);
-  ASSERT_TRUE(VYR_SaveFile("T:notes.xyz", "notes", 5));
-  EXPECT_FALSE(IMG_Save(picture.get(), "T:notes.xyz"));
-  EXPECT_STREQ(VYR_GetError(), "Unsupported image format");
-  size_t size = 0;
-  VYR_FreeMemory(VYR_LoadFile("T:notes.xyz", &size));
-  EXPECT_EQ(size, 5u);
+  const char *cases[][2] = {{"T:notes.xyz", "Unsupported image format"},
+                            {"T:notes.avif", "VYR_image built without AVIF save support"}};
+  for (auto [file, error] : cases) {
+    ASSERT_TRUE(VYR_SaveFile(file, "notes", 5));
+    EXPECT_FALSE(IMG_Save(picture.get(), file));
+    EXPECT_STREQ(VYR_GetError(), error);
+    size_t size = 0;
+    VYR_FreeMemory(VYR_LoadFile(file, &size));
+    EXPECT_EQ(size, 5u) << file;
+  }
   EXPECT_FALSE(IMG_Save(picture.get(), "T:notes"));
   EXPECT_STREQ(VYR_GetError(), "Couldn't determine file type");
   EXPECT_FALSE(IMG_LoadFromStream(VYR_IOFromConstMem("no picture", 10), true));
@@ -91,8 +106,8 @@ TEST(Image, KeepsAFileThatItCannotReplace) {
 // A failed load leaves the stream where it was, so that something else can try.
 TEST(Image, DamagedFilesGiveAnError) {
   size_t size;
-  std::unique_ptr<uint8_t, void (*)(void *)> file(
-      static_cast<uint8_t *>(VYR_LoadFile("pixels/files/rgba8.png", &size)), VYR_FreeMemory);
+  std::unique_ptr<uint8_t, void (*)(void *)> file(static_cast<uint8_t *>(VYR_LoadFile("pixels/files/rgba8.png", &size)),
+                                                  VYR_FreeMemory);
   ASSERT_TRUE(file);
   int loaded = 0;
   for (size_t i = 8; i < size; ++i) {
@@ -135,25 +150,33 @@ TEST(Image, TurnsPicturesTheWayTheCameraWasHeld) {
   EXPECT_EQ(Pixel(loaded.get(), 0, 0), 0xFF0000FFu);
 }
 
-// Every task has the library for itself, and the last close gives everything back.
+// Every task has both libraries for itself, and the last close gives everything back.
 TEST(Image, OpensForEveryTask) {
   int before = CountOpens("vyr3_image.library"), main_before = CountOpens("vyr3.library");
-  auto open_twice = [] {
+  auto work = [] {
+    Library *main = OpenLibrary("vyr3.library", 3);
     Library *first = OpenLibrary("vyr3_image.library", 3), *second = OpenLibrary("vyr3_image.library", 3);
-    EXPECT_TRUE(first && first == second);
+    ASSERT_TRUE(main && first && first == second);
+    for (int i = 0; i < 50; ++i) {
+      VYR_Surface *picture =
+          Slot<11, IMG_Load>::Call(first, i % 2 ? "pixels/files/rgba8.png" : "pixels/files/missing.png");
+      EXPECT_EQ(picture != nullptr, i % 2 == 1);
+      Slot<142, VYR_DestroySurface>::Call(main, picture);
+    }
     CloseLibrary(second);
     CloseLibrary(first);
+    CloseLibrary(main);
   };
-  std::thread other(open_twice);
-  open_twice();
+  std::thread other(work);
+  work();
   other.join();
   EXPECT_EQ(CountOpens("vyr3_image.library"), before);
   EXPECT_EQ(CountOpens("vyr3.library"), main_before);
   EXPECT_EQ(IMG_Version(), 3004010);
 }
 
-// When png.library can't be had, the codec of vyr3 does the work. The codecs are opened with the first opener, so a copy of
-// this process gives the library back first.
+// When png.library can't be had, the codec of vyr3 does the work. The codecs are opened with the first opener, so a
+// copy of this process gives the library back first.
 extern "C" Library *IMG_Base();
 TEST(Image, WorksWithoutPngLibrary) {
   auto load_without = [] {

@@ -54,8 +54,8 @@ struct Case {
   uint32_t destination_format, destination, result;
   VYR_BlendMode mode = VYR_BLEND_NONE;
   int alpha = 255;
-  VYR_Color color = {255, 255, 255, 255};
   int64_t key = -1;
+  VYR_Color color = {255, 255, 255, 255};
 };
 
 constexpr Case kCases[] = {
@@ -76,28 +76,10 @@ constexpr Case kCases[] = {
     {"4444 to 5551", F(ARGB4444), 0xF0F8, F(RGBA5551), 0, 0x07E3},
     {"to 332", F(XRGB8888), 0x00FF80FF, F(RGB332), 0, 0xF3},
     // Colour keys.
-    {"key, whatever its alpha",
-     F(ARGB8888),
-     0x80112233,
-     F(ARGB8888),
-     7,
-     7,
-     VYR_BLEND_NONE,
-     255,
-     {255, 255, 255, 255},
-     0x112233},
-    {"not the key",
-     F(XRGB8888),
-     0x80112233,
-     F(XRGB8888),
-     7,
-     0x00112233,
-     VYR_BLEND_NONE,
-     255,
-     {255, 255, 255, 255},
-     0x112234},
-    {"key of three bytes", F(RGB24), 0x112233, F(ARGB8888), 7, 7, VYR_BLEND_NONE, 255, {255, 255, 255, 255}, 0x112233},
-    {"key with blending", F(RGB565), 0x1234, F(RGB565), 7, 7, VYR_BLEND_ALPHA, 100, {255, 255, 255, 255}, 0x1234},
+    {"key, whatever its alpha", F(ARGB8888), 0x80112233, F(ARGB8888), 7, 7, VYR_BLEND_NONE, 255, 0x112233},
+    {"not the key", F(XRGB8888), 0x80112233, F(XRGB8888), 7, 0x00112233, VYR_BLEND_NONE, 255, 0x112234},
+    {"key of three bytes", F(RGB24), 0x112233, F(ARGB8888), 7, 7, VYR_BLEND_NONE, 255, 0x112233},
+    {"key with blending", F(RGB565), 0x1234, F(RGB565), 7, 7, VYR_BLEND_ALPHA, 100, 0x1234},
     // The source's own alpha.
     {"blend", F(ARGB8888), 100u << 24 | 200 << 16, F(ARGB8888), 0xFF640000, 0xFF8B0000, VYR_BLEND_ALPHA},
     {"blend nothing", F(ARGB8888), 0x00FFFFFF, F(ARGB8888), 0x12345678, 0x12345678, VYR_BLEND_ALPHA},
@@ -123,16 +105,8 @@ constexpr Case kCases[] = {
     {"modulate", F(ARGB8888), 0x00640000, F(ARGB8888), 0x11C80000, 0x114E0000, VYR_BLEND_MODULATE},
     {"multiply", F(ARGB8888), 0x80640000, F(ARGB8888), 0x11C80000, 0x11B10000, VYR_BLEND_MULTIPLY},
     {"multiply elsewhere", F(ARGB8888), 0x80640000, F(RGBA8888), 0xC8000011, 0xB2000011, VYR_BLEND_MULTIPLY},
-    {"coloured", F(XRGB8888), 0x00FF8000, F(XRGB8888), 0, 0x00804000, VYR_BLEND_NONE, 255, {128, 128, 128, 255}},
-    {"coloured to RGBA",
-     F(RGBA8888),
-     0xFF800040,
-     F(RGBA8888),
-     0,
-     0x80400040,
-     VYR_BLEND_NONE,
-     255,
-     {128, 128, 128, 255}},
+    {"coloured", F(XRGB8888), 0xFF8000, F(XRGB8888), 0, 0x804000, VYR_BLEND_NONE, 255, -1, {128, 128, 128, 255}},
+    {"coloured to RGBA", F(RGBA8888), 0xFF800040, F(RGBA8888), 0, 0x80400040, VYR_BLEND_NONE, 255, -1, {128, 128, 128, 0}},
 };
 
 TEST(Blit, GivesTheRightColours) {
@@ -193,6 +167,21 @@ TEST(Blit, TakesIndicesOfAllSizes) {
     expect(F(ARGB8888), 0, [](uint32_t i) { return i == 1 ? 0 : 0x80000080 | i * 10 * 128 / 255 << 16; });
     VYR_DestroySurface(source);
   }
+}
+
+// Pixels of ten bits a channel were once taken for smaller ones.
+TEST(Blit, FadesSmallIndicesOntoTenBits) {
+  VYR_Surface *source = VYR_CreateSurface(8, 1, VYR_PIXELFORMAT_INDEX1MSB);
+  VYR_Surface *destination = VYR_CreateSurface(8, 1, VYR_PIXELFORMAT_XRGB2101010);
+  VYR_CreateSurfacePalette(source);  // index 0 is white
+  VYR_SetSurfaceBlendMode(source, VYR_BLEND_ALPHA);
+  VYR_SetSurfaceAlphaMod(source, 51);
+  VYR_SetSurfaceColorspace(destination, VYR_COLORSPACE_SRGB_LINEAR);
+  VYR_SetSurfaceColorspace(source, VYR_COLORSPACE_SRGB_LINEAR);
+  ASSERT_TRUE(VYR_BlitSurface(source, nullptr, destination, nullptr)) << VYR_GetError();
+  EXPECT_EQ(Get(destination, 7) & 0x3FFFFFFF, 205u << 20 | 205 << 10 | 205);
+  VYR_DestroySurface(source);
+  VYR_DestroySurface(destination);
 }
 
 // Blending onto indexed surfaces once stored indices of a colour cube, whatever the palette held.
@@ -256,15 +245,18 @@ TEST(Blit, TakesAnyPitch) {
     }
 }
 
+// With blending, which pictures with alpha have from the start, it once drew what it had just drawn.
 TEST(Blit, KeepsTheSourceWhenASurfaceMovesOverItself) {
-  VYR_Surface *surface = VYR_CreateSurface(8, 8, VYR_PIXELFORMAT_XRGB8888);
+  VYR_Surface *surface = VYR_CreateSurface(8, 8, VYR_PIXELFORMAT_ARGB8888);
   auto *pixels = static_cast<uint32_t *>(surface->pixels);
-  for (VYR_Rect to : {VYR_Rect{1, 1, 6, 6}, {0, 0, 6, 6}}) {
-    const VYR_Rect from = {1 - to.x, 1 - to.y, 6, 6};
-    for (uint32_t i = 0; i < 64; ++i) pixels[i] = i;
+  for (int i = 0; i < 4; ++i) {
+    VYR_SetSurfaceBlendMode(surface, i & 1 ? VYR_BLEND_ALPHA : VYR_BLEND_NONE);
+    const VYR_Rect to = i & 2 ? VYR_Rect{1, 1, 6, 6} : VYR_Rect{0, 0, 6, 6}, from = {1 - to.x, 1 - to.y, 6, 6};
+    for (uint32_t place = 0; place < 64; ++place) pixels[place] = place | 0xFF000000;
     ASSERT_TRUE(VYR_BlitSurface(surface, &from, surface, &to));
     for (int y = 0; y < 6; ++y)
-      for (int x = 0; x < 6; ++x) EXPECT_EQ(pixels[(to.y + y) * 8 + to.x + x], uint32_t((from.y + y) * 8 + from.x + x));
+      for (int x = 0; x < 6; ++x)
+        EXPECT_EQ(pixels[(to.y + y) * 8 + to.x + x] & 0xFFFFFF, uint32_t((from.y + y) * 8 + from.x + x));
   }
   VYR_DestroySurface(surface);
 }

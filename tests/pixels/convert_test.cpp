@@ -39,6 +39,13 @@ TEST(Conversions, ConnectAllFormats) {
     }
 }
 
+// Padding once held what had been in that memory before.
+TEST(Conversions, LeaveNoOldBytes) {
+  memset(Empty(50, 50, VYR_PIXELFORMAT_XRGB8888)->pixels, 0xEE, 10000);
+  Picture result(VYR_ConvertSurface(Empty(50, 50, VYR_PIXELFORMAT_RGB24).get(), VYR_PIXELFORMAT_XRGB8888));
+  ExpectSame(result.get(), Empty(50, 50, VYR_PIXELFORMAT_XRGB8888).get());
+}
+
 TEST(Conversions, TurnKeysIntoTransparency) {
   Picture source = Empty(3, 1, VYR_PIXELFORMAT_RGB565);
   reinterpret_cast<uint16_t *>(source->pixels)[1] = 0xF800;

@@ -52,7 +52,8 @@ TEST(PictureFile, GivesThePictureThatWasPutIn) {
       ASSERT_EQ(picture->h, 7);
       for (int y = 0; y < 7; ++y)
         for (int x = 0; x < 9; ++x)
-          ASSERT_EQ(Number(Pixel(picture.get(), x, y)), Number(Pattern(path.filename(), x, y))) << path << " " << x << "," << y;
+          ASSERT_EQ(Number(Pixel(picture.get(), x, y)), Number(Pattern(path.filename(), x, y)))
+              << path << " " << x << "," << y;
       ++files;
     }
   }
@@ -61,7 +62,8 @@ TEST(PictureFile, GivesThePictureThatWasPutIn) {
 
 static Picture Reload(VYR_Surface *picture, bool png) {
   VYR_IOStream *stream = VYR_IOFromDynamicMem();
-  EXPECT_TRUE(png ? VYR_SavePNGToStream(picture, stream, false) : VYR_SaveBMPToStream(picture, stream, false)) << VYR_GetError();
+  EXPECT_TRUE(png ? VYR_SavePNGToStream(picture, stream, false) : VYR_SaveBMPToStream(picture, stream, false))
+      << VYR_GetError();
   VYR_SeekIO(stream, 0, VYR_IO_SEEK_START);
   Picture loaded(VYR_LoadSurfaceFromStream(stream, true));
   EXPECT_TRUE(loaded) << VYR_GetError();
@@ -69,8 +71,10 @@ static Picture Reload(VYR_Surface *picture, bool png) {
 }
 
 TEST(PictureFile, ComesBackAsItWasSaved) {
-  for (VYR_PixelFormat format : {VYR_PIXELFORMAT_RGBA32, VYR_PIXELFORMAT_ARGB8888, VYR_PIXELFORMAT_XRGB8888,
-                                 VYR_PIXELFORMAT_RGB24, VYR_PIXELFORMAT_RGB565, VYR_PIXELFORMAT_INDEX8, VYR_PIXELFORMAT_INDEX4MSB}) {
+  for (VYR_PixelFormat format :
+       {VYR_PIXELFORMAT_RGBA32, VYR_PIXELFORMAT_ARGB8888, VYR_PIXELFORMAT_XRGB8888, VYR_PIXELFORMAT_RGB24,
+        VYR_PIXELFORMAT_RGB565, VYR_PIXELFORMAT_INDEX8, VYR_PIXELFORMAT_INDEX4MSB,
+        VYR_PIXELFORMAT_RGBA128_FLOAT}) {  // which once came out too dark
     for (bool png : {true, false}) {
       if (!png && format == VYR_PIXELFORMAT_INDEX4MSB) continue;
       Picture picture = Noise(19, 5, format);
@@ -78,7 +82,8 @@ TEST(PictureFile, ComesBackAsItWasSaved) {
       ASSERT_TRUE(loaded);
       for (int y = 0; y < 5; ++y)
         for (int x = 0; x < 19; ++x)
-          ASSERT_EQ(Number(Pixel(loaded.get(), x, y)), Number(Pixel(picture.get(), x, y))) << VYR_GetPixelFormatName(format) << png;
+          ASSERT_EQ(Number(Pixel(loaded.get(), x, y)), Number(Pixel(picture.get(), x, y)))
+              << VYR_GetPixelFormatName(format) << png;
     }
   }
 }
@@ -109,7 +114,8 @@ TEST(PictureFile, SaysWhatItCannotSaveOrLoad) {
 
 static int FrameDifference(const FileBytes &file, VYR_PixelFormat format, bool grey) {
   std::vector<uint8_t> pixels(35 * 19 * 4);
-  if (!VYR_ConvertPixels(35, 19, VYR_PIXELFORMAT_MJPG, file.data(), int(file.size()), format, pixels.data(), 35 * 4)) return 999;
+  if (!VYR_ConvertPixels(35, 19, VYR_PIXELFORMAT_MJPG, file.data(), int(file.size()), format, pixels.data(), 35 * 4))
+    return 999;
   int most = 0;
   for (int y = 0; y < 19; ++y) {
     for (int x = 0; x < 35; ++x) {
@@ -130,20 +136,49 @@ TEST(PictureFile, CameraFramesOfEveryKindDecode) {
   // Frames of cameras come without Huffman tables.
   FileBytes bare;
   for (size_t i = 0; i < frame.size();) {
-    if (frame[i] == 0xFF && frame[i + 1] == 0xC4) i += 2 + (frame[i + 2] << 8 | frame[i + 3]);
-    else bare.push_back(frame[i++]);
+    if (frame[i] == 0xFF && frame[i + 1] == 0xC4)
+      i += 2 + (frame[i + 2] << 8 | frame[i + 3]);
+    else
+      bare.push_back(frame[i++]);
   }
   ASSERT_LT(bare.size() + 400, frame.size());
   EXPECT_LE(FrameDifference(bare, VYR_PIXELFORMAT_RGBA32, false), 16);
+  // Of an odd width, the colours of video once slid sideways from row to row. Ten bits could not be had at all.
+  for (VYR_PixelFormat video :
+       {VYR_PIXELFORMAT_NV12, VYR_PIXELFORMAT_IYUV, VYR_PIXELFORMAT_YUY2, VYR_PIXELFORMAT_P010}) {
+    bool two_bytes = video == VYR_PIXELFORMAT_YUY2 || video == VYR_PIXELFORMAT_P010;
+    int pitch = two_bytes ? 72 : 35, worst = 0;
+    std::vector<uint8_t> direct(35 * 19 * 4), planes(72 * 40), through(35 * 19 * 4);
+    ASSERT_TRUE(VYR_ConvertPixels(35, 19, VYR_PIXELFORMAT_MJPG, frame.data(), int(frame.size()), VYR_PIXELFORMAT_RGBA32,
+                                  direct.data(), 140));
+    ASSERT_TRUE(
+        VYR_ConvertPixels(35, 19, VYR_PIXELFORMAT_MJPG, frame.data(), int(frame.size()), video, planes.data(), pitch))
+        << VYR_GetError();
+    ASSERT_TRUE(VYR_ConvertPixels(35, 19, video, planes.data(), pitch, VYR_PIXELFORMAT_RGBA32, through.data(), 140))
+        << VYR_GetError();
+    for (size_t i = 0; i < direct.size(); ++i) worst = std::max(worst, abs(direct[i] - through[i]));
+    EXPECT_LE(worst, 32) << VYR_GetPixelFormatName(video);
+  }
+  // A frame that breaks off at a restart marker: what is missing is grey.
+  FileBytes cut = ReadBytes("pixels/files/restarts.jpg");
+  for (size_t i = 2; i + 1 < cut.size(); ++i)
+    if (cut[i] == 0xFF && cut[i + 1] >= 0xD0 && cut[i + 1] <= 0xD7) cut.resize(i);
+  std::vector<uint8_t> grey(35 * 19 * 4);
+  ASSERT_TRUE(VYR_ConvertPixels(35, 19, VYR_PIXELFORMAT_MJPG, cut.data(), int(cut.size()), VYR_PIXELFORMAT_RGBA32,
+                                grey.data(), 140));
+  EXPECT_EQ(std::vector<uint8_t>(grey.end() - 4, grey.end()), (std::vector<uint8_t>{128, 128, 128, 255}));
   uint8_t pixels[64];
-  EXPECT_FALSE(VYR_ConvertPixels(4, 4, VYR_PIXELFORMAT_MJPG, frame.data(), int(frame.size()), VYR_PIXELFORMAT_RGBA32, pixels, 16));
+  EXPECT_FALSE(VYR_ConvertPixels(4, 4, VYR_PIXELFORMAT_MJPG, frame.data(), int(frame.size()), VYR_PIXELFORMAT_RGBA32,
+                                 pixels, 16));
   EXPECT_STREQ(VYR_GetError(), "Expected image size 4x4, actual size 35x19");
 }
 
 // Every allocation counts against a budget, so that a small file can't take the machine's memory.
 static size_t budget;
 static void *Limited(size_t size) { return size > budget ? nullptr : malloc(size); }
-static void *LimitedZeroed(size_t count, size_t size) { return size && count > budget / size ? nullptr : calloc(count, size); }
+static void *LimitedZeroed(size_t count, size_t size) {
+  return size && count > budget / size ? nullptr : calloc(count, size);
+}
 static void *LimitedAgain(void *memory, size_t size) { return size > budget ? nullptr : realloc(memory, size); }
 
 // VYR_FUZZ_SECONDS=60 makes a longer run of it.
@@ -167,9 +202,12 @@ TEST(PictureFile, DamageGivesAnErrorOrAPicture) {
     FileBytes file = files[random() % files.size()];
     for (int i = random() % 4; i >= 0; --i) {
       size_t at = random() % file.size();
-      if (random() % 4 == 0) file.resize(at + 1);
-      else if (random() % 2) file[at] = uint8_t(random());
-      else file[at] ^= uint8_t(1 << random() % 8);
+      if (random() % 4 == 0)
+        file.resize(at + 1);
+      else if (random() % 2)
+        file[at] = uint8_t(random());
+      else
+        file[at] ^= uint8_t(1 << random() % 8);
     }
     VYR_ClearError();
     bool good;

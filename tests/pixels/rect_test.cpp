@@ -53,6 +53,9 @@ TEST(Rectangles, RefuseWhatWouldOverflow) {
     EXPECT_FALSE(VYR_GetRectUnion(&good, &bad, &result));
     EXPECT_STREQ(VYR_GetError(), "Potential rect math overflow");
   }
+  VYR_Rect first = {-0x3FFFFFFF, 0, 1, 1}, last = {0x3FFFFFFE, 0, 0x3FFFFFFE, 1};
+  EXPECT_TRUE(VYR_GetRectUnion(&first, &last, &result));
+  EXPECT_EQ(result.w, INT_MAX);  // as far as a number goes
   VYR_Rect edge = {-0x3FFFFFFF, 0, INT_MIN, 1};
   EXPECT_FALSE(VYR_GetRectIntersection(&good, &edge, &result));
   EXPECT_LT(result.w, 0);

@@ -130,4 +130,13 @@ TEST(Encoding, FollowsEveryChange) {
   EXPECT_TRUE(VYR_BlitSurface(sprite.get(), &from, sprite.get(), &to));
   EXPECT_TRUE(VYR_BlitSurface(plain.get(), &from, plain.get(), &to));
   compare();
+
+  // A caller's pixels stay at hand; what was filled in was once not drawn.
+  Picture own(VYR_CreateSurfaceFrom(50, 9, VYR_PIXELFORMAT_XRGB8888, plain->pixels, plain->pitch));
+  VYR_SetSurfaceRLE(own.get(), true);
+  VYR_SetSurfaceColorKey(own.get(), true, 5);
+  EXPECT_TRUE(VYR_BlitSurface(own.get(), nullptr, screen.get(), nullptr));
+  EXPECT_TRUE(VYR_FillSurfaceRect(own.get(), nullptr, 0x123456));
+  EXPECT_TRUE(VYR_BlitSurface(own.get(), nullptr, screen.get(), nullptr));
+  EXPECT_EQ(*reinterpret_cast<uint32_t *>(Row(screen.get(), 8)) & 0xFFFFFF, 0x123456u);
 }

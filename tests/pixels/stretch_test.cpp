@@ -97,3 +97,31 @@ TEST(Stretches, CheckTheirParameters) {
   }
   EXPECT_TRUE(VYR_StretchSurface(a.get(), nullptr, b.get(), &nothing, VYR_SCALEMODE_NEAREST));
 }
+
+// All planes, at odd places too: colours once went where brightness belongs, and flips left them where they were.
+TEST(Stretches, ReachEveryPlaneOfVideo) {
+  for (VYR_PixelFormat format : {VYR_PIXELFORMAT_YV12, VYR_PIXELFORMAT_NV21, VYR_PIXELFORMAT_YUY2, VYR_PIXELFORMAT_UYVY}) {
+    SCOPED_TRACE(VYR_GetPixelFormatName(format));
+    Picture red = Empty(8, 8, VYR_PIXELFORMAT_XRGB8888), blue = Empty(31, 20, VYR_PIXELFORMAT_XRGB8888);
+    VYR_FillSurfaceRect(red.get(), nullptr, 0xE03020);
+    VYR_FillSurfaceRect(blue.get(), nullptr, 0x2030E0);
+    Picture source(VYR_ConvertSurface(red.get(), format)), screen(VYR_ConvertSurface(blue.get(), format));
+    VYR_Rect area = {3, 5, 12, 7};
+    ASSERT_TRUE(VYR_StretchSurface(source.get(), nullptr, screen.get(), &area, VYR_SCALEMODE_LINEAR)) << VYR_GetError();
+    auto expect = [&](int top, int bottom) {
+      Picture seen(VYR_ConvertSurface(screen.get(), VYR_PIXELFORMAT_XRGB8888));
+      for (int y = 0; y < 20; y++)
+        for (int x = 0; x < 31; x++) {
+          // Neighbours share colours, so the edges belong to both.
+          bool inside = x > 3 && x < 14 && y > top && y < bottom - 1, outside = x < 2 || x > 15 || y < top - 1 || y > bottom;
+          uint8_t r, b;
+          VYR_ReadSurfacePixel(seen.get(), x, y, &r, nullptr, &b, nullptr);
+          if (inside) ASSERT_TRUE(r > 200 && b < 60) << x << ',' << y;
+          if (outside) ASSERT_TRUE(r < 60 && b > 200) << x << ',' << y;
+        }
+    };
+    expect(5, 12);
+    ASSERT_TRUE(VYR_FlipSurface(screen.get(), VYR_FLIP_VERTICAL));
+    expect(8, 15);
+  }
+}

@@ -149,6 +149,15 @@ TEST(Surfaces, KeepAlternateImages) {
   EXPECT_FALSE(VYR_SurfaceHasAlternateImages(icon.get()));
 }
 
+// What they knew of their formats was once freed then.
+TEST(Surfaces, SurviveTheEndOfTheLibrary) {
+  Picture picture = Noise(9, 9, VYR_PIXELFORMAT_XRGB8888), screen = Empty(9, 9, VYR_PIXELFORMAT_XRGB8888);
+  VYR_Quit();
+  ASSERT_TRUE(VYR_BlitSurface(picture.get(), nullptr, screen.get(), nullptr)) << VYR_GetError();
+  ExpectSame(picture.get(), screen.get());
+  ExpectSame(picture.get(), Copy(picture).get());
+}
+
 TEST(Surfaces, SurviveEveryLackOfMemory) {
   SweepAllocations([] {
     VYR_Surface *picture = VYR_CreateSurface(9, 9, VYR_PIXELFORMAT_RGB565);

@@ -1,8 +1,9 @@
 // Video frames: layouts to one another, and to RGB and back.
 #include "pictures.h"
 
-static const VYR_PixelFormat kLayouts[] = {VYR_PIXELFORMAT_YV12, VYR_PIXELFORMAT_IYUV, VYR_PIXELFORMAT_NV12, VYR_PIXELFORMAT_NV21,
-                                           VYR_PIXELFORMAT_YUY2, VYR_PIXELFORMAT_UYVY, VYR_PIXELFORMAT_YVYU};
+static const VYR_PixelFormat kLayouts[] = {VYR_PIXELFORMAT_YV12, VYR_PIXELFORMAT_IYUV, VYR_PIXELFORMAT_NV12,
+                                           VYR_PIXELFORMAT_NV21, VYR_PIXELFORMAT_YUY2, VYR_PIXELFORMAT_UYVY,
+                                           VYR_PIXELFORMAT_YVYU};
 
 static Picture Converted(VYR_Surface *surface, VYR_PixelFormat format) {
   Picture converted(VYR_ConvertSurface(surface, format));
@@ -14,7 +15,8 @@ static Picture Converted(VYR_Surface *surface, VYR_PixelFormat format) {
 static Picture Slope(int width, int height) {
   Picture picture = Empty(width, height, VYR_PIXELFORMAT_XRGB8888);
   for (int y = 0; y < height; ++y)
-    for (int x = 0; x < width; ++x) VYR_WriteSurfacePixel(picture.get(), x, y, uint8_t(40 + x * 3), uint8_t(200 - y * 4), 90, 255);
+    for (int x = 0; x < width; ++x)
+      VYR_WriteSurfacePixel(picture.get(), x, y, uint8_t(40 + x * 3), uint8_t(200 - y * 4), 90, 255);
   return picture;
 }
 
@@ -36,7 +38,8 @@ TEST(VideoFrame, KeepsThePictureInEveryLayout) {
     Picture picture = Slope(width, height);
     for (VYR_PixelFormat from : kLayouts) {
       Picture frame = Converted(picture.get(), from);
-      EXPECT_LE(Difference(Converted(frame.get(), VYR_PIXELFORMAT_XRGB8888).get(), picture.get()), 8) << VYR_GetPixelFormatName(from);
+      EXPECT_LE(Difference(Converted(frame.get(), VYR_PIXELFORMAT_XRGB8888).get(), picture.get()), 8)
+          << VYR_GetPixelFormatName(from);
       for (VYR_PixelFormat to : kLayouts) {
         Picture other = Converted(frame.get(), to);
         EXPECT_LE(Difference(Converted(other.get(), VYR_PIXELFORMAT_RGB24).get(), picture.get()), 9)
@@ -48,8 +51,13 @@ TEST(VideoFrame, KeepsThePictureInEveryLayout) {
 
 TEST(VideoFrame, ClampsColoursThatRGBDoesNotHave) {
   // Yellow beside black in real video once gave blue speckles.
-  struct { uint8_t y, u, v, r, g, b; } cases[] = {{16, 128, 128, 0, 0, 0}, {235, 128, 128, 255, 255, 255}, {16, 16, 128, 0, 43, 0},
-                                                  {235, 128, 240, 255, 165, 255}, {235, 240, 128, 255, 212, 255}};
+  struct {
+    uint8_t y, u, v, r, g, b;
+  } cases[] = {{16, 128, 128, 0, 0, 0},
+               {235, 128, 128, 255, 255, 255},
+               {16, 16, 128, 0, 43, 0},
+               {235, 128, 240, 255, 165, 255},
+               {235, 240, 128, 255, 212, 255}};
   for (auto c : cases) {
     uint8_t frame[32 + 16], pixels[32 * 4];
     memset(frame, c.y, 32), memset(frame + 32, c.u, 8), memset(frame + 40, c.v, 8);
@@ -73,8 +81,10 @@ TEST(VideoFrame, ChangesItsLayoutInPlace) {
       if (from == to) continue;
       Picture source = Converted(Slope(18, 10).get(), from);
       size_t size = size_t(source->pitch) * source->h * (IsPacked(from) ? 2 : 3) / 2;
-      std::vector<uint8_t> aside(size), in_place(static_cast<uint8_t *>(source->pixels), static_cast<uint8_t *>(source->pixels) + size);
-      bool changed = VYR_ConvertPixels(18, 10, from, in_place.data(), source->pitch, to, in_place.data(), source->pitch);
+      std::vector<uint8_t> aside(size),
+          in_place(static_cast<uint8_t *>(source->pixels), static_cast<uint8_t *>(source->pixels) + size);
+      bool changed =
+          VYR_ConvertPixels(18, 10, from, in_place.data(), source->pitch, to, in_place.data(), source->pitch);
       EXPECT_EQ(changed, IsPacked(from) == IsPacked(to));
       if (!changed) {
         EXPECT_STREQ(VYR_GetError(), "Can't change YUV plane types in-place");
@@ -91,13 +101,15 @@ TEST(VideoFrame, HasTenBitsToo) {
   uint32_t pixels[4];
   VYR_Colorspace limited = VYR_Colorspace(0x21002509);  // BT.2020, but with 709's matrix
   limited = VYR_Colorspace((limited & ~31u) | 1);
-  ASSERT_TRUE(VYR_ConvertPixelsAndColorspace(2, 2, VYR_PIXELFORMAT_P010, limited, 0, frame, 4, VYR_PIXELFORMAT_XBGR2101010, limited, 0,
-                                             pixels, 8)) << VYR_GetError();
+  ASSERT_TRUE(VYR_ConvertPixelsAndColorspace(2, 2, VYR_PIXELFORMAT_P010, limited, 0, frame, 4,
+                                             VYR_PIXELFORMAT_XBGR2101010, limited, 0, pixels, 8))
+      << VYR_GetError();
   EXPECT_EQ(pixels[0] & 0x3FFFFFFF, 0u);
   EXPECT_GE(pixels[1] & 1023, 1020u);
   uint16_t back[6];
   uint32_t white[4] = {~0u, ~0u, ~0u, ~0u};
-  ASSERT_TRUE(VYR_ConvertPixels(2, 2, VYR_PIXELFORMAT_XBGR2101010, white, 8, VYR_PIXELFORMAT_P010, back, 4)) << VYR_GetError();
+  ASSERT_TRUE(VYR_ConvertPixels(2, 2, VYR_PIXELFORMAT_XBGR2101010, white, 8, VYR_PIXELFORMAT_P010, back, 4))
+      << VYR_GetError();
   EXPECT_EQ(back[0] >> 6, 1023);
   EXPECT_EQ(back[4] >> 6, 512);
 }

@@ -1,53 +1,16 @@
-// Drawing with the software driver: the whole scene, and what must hold for every line and triangle.
+// Drawing with the software driver: the whole scene, and what must hold for every line, triangle and copy.
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <memory>
 #include <random>
 #include <vector>
 
 #include "scene.h"
 
-namespace {
-struct Canvas {
-  Canvas(int w, int h, VYR_PixelFormat format = VYR_PIXELFORMAT_XRGB8888)
-      : surface(VYR_CreateSurface(w, h, format)), renderer(VYR_CreateSoftwareRenderer(surface)) {
-    EXPECT_TRUE(renderer) << VYR_GetError();
-  }
-  ~Canvas() {
-    VYR_DestroyRenderer(renderer);
-    VYR_DestroySurface(surface);
-  }
-  void Clear() {
-    VYR_SetRenderDrawColor(renderer, 0, 0, 0, 255);
-    VYR_RenderClear(renderer);
-  }
-  uint32_t Pixel(int x, int y) {
-    uint8_t r = 0, g = 0, b = 0, a = 0;
-    VYR_ReadSurfacePixel(surface, x, y, &r, &g, &b, &a);
-    return uint32_t(r) << 16 | g << 8 | b;
-  }
-  VYR_Surface *surface;
-  VYR_Renderer *renderer;
-};
-}  // namespace
-
 TEST(Drawing, SceneLooksAsItDid) {
   Canvas canvas(320, 200);
   DrawScene(canvas.renderer);
-  const char *file = "render/files/scene.png";
-  std::unique_ptr<VYR_Surface, void (*)(VYR_Surface *)> expected(VYR_LoadPNG(file), VYR_DestroySurface);
-  ASSERT_TRUE(expected) << VYR_GetError();
-  int different = 0;
-  for (int y = 0; y < 200; ++y) {
-    for (int x = 0; x < 320; ++x) {
-      uint8_t r, g, b, a;
-      VYR_ReadSurfacePixel(expected.get(), x, y, &r, &g, &b, &a);
-      different += canvas.Pixel(x, y) != (uint32_t(r) << 16 | g << 8 | b);
-    }
-  }
-  EXPECT_EQ(different, 0);
-  if (different) VYR_SavePNG(canvas.surface, "T:scene.png");
+  EXPECT_EQ(CountWrongPixels(canvas.surface), 0);
 }
 
 // A fan of triangles around a point, added up: a gap would stay dark, a pixel drawn twice would be too bright.
@@ -77,7 +40,43 @@ TEST(Drawing, TrianglesShareTheirEdges) {
   }
 }
 
-// Flat lines have one pixel a column, upright frames none twice.
+// Two triangles may make up a rectangle, and are then drawn as one. They must look as they do one by one. Pairs that share
+// another side than the diagonal, and textures turned by a quarter, once became rectangles too.
+TEST(Drawing, PairsOfTrianglesLookAsSingleOnes) {
+  Canvas together(16, 16), apart(16, 16);
+  std::mt19937 random(4);
+  for (Canvas *canvas : {&together, &apart}) VYR_SetDefaultTextureScaleMode(canvas->renderer, VYR_SCALEMODE_NEAREST);
+  VYR_Texture *sprites[] = {CreateSprite(together.renderer), CreateSprite(apart.renderer)};
+  int rectangles = 0;
+  for (int round = 0; round < 4000; ++round) {
+    // Corners of a square, seldom another point; each with its place in the texture, which may be turned and mirrored.
+    VYR_Vertex vertices[6];
+    unsigned turn = random() % 8;
+    bool textured = random() % 2;
+    for (VYR_Vertex &vertex : vertices) {
+      int x = random() % 2 * 8 + 4, y = random() % 2 * 8 + 4;
+      if (random() % 8 == 0) x = random() % 2 * 16;
+      int u = turn & 1 ? 16 - x : x, v = turn & 2 ? 16 - y : y;
+      if (turn & 4) std::swap(u, v);
+      vertex = {{float(x), float(y)}, {1, 1, 1, 1}, {float(u + 4) / 24, float(v + 4) / 24}};
+    }
+    together.Clear(), apart.Clear();
+    ASSERT_TRUE(VYR_RenderGeometry(together.renderer, textured ? sprites[0] : nullptr, vertices, 6, nullptr, 0));
+    for (int i : {0, 3}) VYR_RenderGeometry(apart.renderer, textured ? sprites[1] : nullptr, vertices + i, 3, nullptr, 0);
+    VYR_FlushRenderer(together.renderer), VYR_FlushRenderer(apart.renderer);
+    int drawn = 0;
+    for (int y = 0; y < 16; ++y) {
+      for (int x = 0; x < 16; ++x) {
+        ASSERT_EQ(together.Pixel(x, y), apart.Pixel(x, y)) << x << "," << y << " round " << round;
+        drawn += together.Pixel(x, y) != 0;
+      }
+    }
+    rectangles += drawn == 64;
+  }
+  EXPECT_GT(rectangles, 100);
+}
+
+// Flat lines have one pixel a column.
 TEST(Drawing, LinesDrawTheirCornersOnce) {
   Canvas canvas(64, 64);
   std::mt19937 random(2);
@@ -94,22 +93,148 @@ TEST(Drawing, LinesDrawTheirCornersOnce) {
       }
       if (round % 2) std::reverse(line.begin(), line.end());
       ASSERT_TRUE(VYR_RenderLines(canvas.renderer, line.data(), int(line.size())));
-      VYR_FRect frame = {3, 22, float(2 + round % 20), float(2 + round % 7)};
-      ASSERT_TRUE(VYR_RenderRect(canvas.renderer, &frame));
       VYR_FlushRenderer(canvas.renderer);
       for (int x = 0; x < 32 * scale; ++x) {
         uint32_t sum = 0;
         for (int y = 0; y < 21 * scale; ++y) sum += canvas.Pixel(x, y);
         ASSERT_EQ(sum, 0x101010u * uint32_t(scale)) << "column " << x << " round " << round;
       }
-      int lit = 0;
-      for (int y = 21 * scale; y < 64; ++y) {
+    }
+  }
+}
+
+// Each way of drawing lines has its own: as they are, as rectangles, as triangles.
+TEST(Drawing, FramesAreDrawnOnce) {
+  Canvas canvas(64, 64);
+  for (int way = 0; way < 3; ++way) {
+    float scale = way ? 2 : 1;
+    if (way == 1) VYR_SetRenderScale(canvas.renderer, scale, scale);
+    if (way == 2) VYR_SetRenderScale(canvas.renderer, 1, 1);
+    if (way == 2) VYR_SetRenderLogicalPresentation(canvas.renderer, 32, 32, VYR_LOGICAL_PRESENTATION_LETTERBOX);
+    for (int i = 0; i < 30; ++i) {
+      VYR_FRect frame = {3, 4, float(2 + i % 6), float(2 + i / 6)};
+      if (!i) frame.w = frame.h = 1;
+      canvas.Clear();
+      VYR_SetRenderDrawColor(canvas.renderer, 16, 16, 16, 255);
+      VYR_SetRenderDrawBlendMode(canvas.renderer, VYR_BLEND_ADD);
+      ASSERT_TRUE(VYR_RenderRect(canvas.renderer, &frame));
+      VYR_FlushRenderer(canvas.renderer);
+      for (int y = 0; y < 64; ++y) {
         for (int x = 0; x < 64; ++x) {
-          ASSERT_LE(canvas.Pixel(x, y), 0x101010u) << x << "," << y << " round " << round;
-          lit += canvas.Pixel(x, y) != 0;
+          int column = int(float(x) / scale - frame.x + 8) - 8, row = int(float(y) / scale - frame.y + 8) - 8;
+          int last_column = int(frame.w) - 1, last_row = int(frame.h) - 1;
+          bool inside = column >= 0 && row >= 0 && column <= last_column && row <= last_row;
+          bool edge = inside && (!column || !row || column == last_column || row == last_row);
+          ASSERT_EQ(canvas.Pixel(x, y), edge ? 0x101010u : 0u) << x << "," << y << " way " << way << " frame " << i;
         }
       }
-      EXPECT_EQ(lit, 2 * int(frame.w + frame.h - 2) * scale * scale);
+    }
+  }
+}
+
+TEST(Drawing, LinesOfAnyScaleReachTheEdges) {
+  Canvas canvas(64, 48);
+  VYR_SetRenderScale(canvas.renderer, 0.5f, 0.5f);
+  canvas.Clear();
+  VYR_SetRenderDrawColor(canvas.renderer, 255, 255, 255, 255);
+  ASSERT_TRUE(VYR_RenderLine(canvas.renderer, 0, 0, 127, 95));
+  VYR_FlushRenderer(canvas.renderer);
+  EXPECT_TRUE(canvas.Pixel(63, 47));
+  VYR_Rect huge = {0, 0, 10000, 10000};
+  VYR_SetRenderScale(canvas.renderer, 1, 1);
+  VYR_SetRenderViewport(canvas.renderer, &huge);
+  VYR_SetRenderScale(canvas.renderer, 1, 2);  // lines as rectangles
+  EXPECT_FALSE(VYR_RenderLine(canvas.renderer, 0, 0, 9000, 8000));
+  EXPECT_STREQ(VYR_GetError(), "Line too long (tried to draw 9001 pixels, max 256)");
+}
+
+// Cells side by side at scales that are no whole number: each pixel belongs to one.
+TEST(Drawing, NeighboursLeaveNoGaps) {
+  Canvas canvas(120, 90);
+  VYR_Texture *sprite = CreateSprite(canvas.renderer, VYR_PIXELFORMAT_XRGB8888);
+  VYR_SetTextureBlendMode(sprite, VYR_BLEND_ADD);
+  for (float scale : {1.25f, 1.5f, 2.3f, 0.7f}) {
+    for (int kind = 0; kind < 3; ++kind) {
+      canvas.Clear();
+      VYR_SetRenderScale(canvas.renderer, scale, scale);
+      VYR_SetRenderDrawColor(canvas.renderer, 16, 16, 16, 255);
+      VYR_SetRenderDrawBlendMode(canvas.renderer, VYR_BLEND_ADD);
+      for (int y = 0; kind < 2 && y < 20; ++y) {
+        for (int x = 0; x < 26; ++x) {
+          VYR_FRect cell = {float(7 * x), float(7 * y), 7, 7}, texel = {1, 10, 1, 1};
+          kind ? VYR_RenderTexture(canvas.renderer, sprite, &texel, &cell) : VYR_RenderFillRect(canvas.renderer, &cell);
+        }
+      }
+      VYR_FRect texel = {1, 10, 1, 1};
+      if (kind == 2) VYR_RenderTextureTiled(canvas.renderer, sprite, &texel, 3.7f, nullptr);
+      VYR_FlushRenderer(canvas.renderer);
+      for (int y = 0; y < 90; ++y)
+        for (int x = 0; x < 120; ++x)
+          ASSERT_EQ(canvas.Pixel(x, y), kind ? 0xFAC828u : 0x101010u) << x << "," << y << " kind " << kind << " x " << scale;
+    }
+  }
+}
+
+// In a whole and in a clipped picture, and where it is: the middle of each texel tells.
+TEST(Drawing, TurnedCopiesShowTheSameWhereverTheyAreCut) {
+  Canvas whole(160, 160), cut(160, 160);
+  VYR_Texture *sprites[] = {CreateSprite(whole.renderer), CreateSprite(cut.renderer)};
+  std::mt19937 random(5);
+  for (int round = 0; round < 400; ++round) {
+    auto scale_mode = VYR_ScaleMode(random() % 2);
+    const VYR_BlendMode modes[] = {VYR_BLEND_NONE, VYR_BLEND_ALPHA, VYR_BLEND_ADD, VYR_BLEND_MODULATE, VYR_BLEND_MULTIPLY};
+    VYR_BlendMode mode = modes[random() % 5];
+    auto flip = VYR_FlipMode(random() % 4);
+    float size = random() % 2 ? 24 : 60;
+    VYR_FRect place = {float(random() % 60 + 20), float(random() % 60 + 20), size, size - float(random() % 2)};
+    double angle = random() % 2 ? random() % 4 * 90. : random() % 360;
+    VYR_Rect clip = {int(random() % 100), int(random() % 100), int(random() % 50 + 1), int(random() % 50 + 1)};
+    for (Canvas *canvas : {&whole, &cut}) {
+      VYR_Texture *sprite = sprites[canvas == &cut];
+      VYR_SetTextureScaleMode(sprite, scale_mode);
+      VYR_SetTextureBlendMode(sprite, mode);
+      VYR_SetRenderDrawColor(canvas->renderer, 90, 120, 150, 255);
+      VYR_RenderClear(canvas->renderer);
+      VYR_SetRenderClipRect(canvas->renderer, canvas == &cut ? &clip : nullptr);
+      ASSERT_TRUE(VYR_RenderTextureRotated(canvas->renderer, sprite, nullptr, &place, angle, nullptr, flip));
+      VYR_FlushRenderer(canvas->renderer);
+    }
+    for (int y = 0; y < 160; ++y) {
+      for (int x = 0; x < 160; ++x) {
+        bool inside = x >= clip.x && y >= clip.y && x < clip.x + clip.w && y < clip.y + clip.h;
+        ASSERT_EQ(cut.Pixel(x, y), inside ? whole.Pixel(x, y) : 0x5A7896u) << x << "," << y << " round " << round;
+      }
+    }
+  }
+}
+
+// A quarter turn moves texels; every way of blending treats them as in an upright copy, and what lies around not at all.
+TEST(Drawing, QuarterTurnsBlendAsUprightCopiesDo) {
+  Canvas upright(40, 40), turned(40, 40);
+  VYR_Texture *sprites[] = {CreateSprite(upright.renderer), CreateSprite(turned.renderer)};
+  for (VYR_BlendMode mode : {VYR_BLEND_NONE, VYR_BLEND_ALPHA, VYR_BLEND_ADD, VYR_BLEND_MODULATE, VYR_BLEND_MULTIPLY,
+                             VYR_BLEND_ALPHA_PREMULTIPLIED, VYR_BLEND_ADD_PREMULTIPLIED}) {
+    for (int scale : {1, 2}) {
+      for (Canvas *canvas : {&upright, &turned}) {
+        VYR_Texture *sprite = sprites[canvas == &turned];
+        VYR_SetTextureScaleMode(sprite, VYR_SCALEMODE_NEAREST);
+        VYR_SetTextureBlendMode(sprite, mode);
+        VYR_SetTextureColorMod(sprite, 200, 255, 100);
+        VYR_SetRenderDrawColor(canvas->renderer, 90, 120, 150, 255);
+        VYR_RenderClear(canvas->renderer);
+        VYR_SetRenderScale(canvas->renderer, float(scale), float(scale));
+        VYR_FRect place = {2, 2, 14, 14}, opaque = {8, 8, 14, 14};
+        VYR_RenderTextureRotated(canvas->renderer, sprite, &opaque, &place, canvas == &turned ? 90 : 0, nullptr, VYR_FLIP_NONE);
+        VYR_FlushRenderer(canvas->renderer);
+      }
+      int left = 2 * scale, size = 14 * scale;
+      for (int y = 0; y < 40; ++y) {
+        for (int x = 0; x < 40; ++x) {
+          bool inside = x >= left && y >= left && x < left + size && y < left + size;
+          uint32_t expected = inside ? upright.Pixel(y, 2 * left + size - 1 - x) : 0x5A7896u;
+          ASSERT_EQ(turned.Pixel(x, y), expected) << x << "," << y << " mode " << mode << " scale " << scale;
+        }
+      }
     }
   }
 }
@@ -138,6 +263,11 @@ TEST(Drawing, LogicalSizeFillsTheOutputAsAsked) {
     VYR_RenderCoordinatesToWindow(canvas.renderer, 3, 5, &x, &y);
     VYR_RenderCoordinatesFromWindow(canvas.renderer, x, y, &back_x, &back_y);
     if (c.w) EXPECT_TRUE(std::fabs(back_x - 3) < 0.01 && std::fabs(back_y - 5) < 0.01) << back_x << " " << back_y;
+    // What is seen can be read back.
+    VYR_Surface *seen = VYR_RenderReadPixels(canvas.renderer, nullptr);
+    ASSERT_TRUE(seen) << VYR_GetError();
+    EXPECT_EQ(seen->w, int(std::min(c.rect.x + c.rect.w, 800.f) - std::max(c.rect.x, 0.f)));
+    VYR_DestroySurface(seen);
   }
 }
 
@@ -157,16 +287,47 @@ TEST(Drawing, WaitingCommandsSeeTheOldTexture) {
   for (int x = 0; x < 8; ++x) EXPECT_EQ(canvas.Pixel(x, 1), 0x10u << (x / 2));
 }
 
+// Fills, lines, textures and triangles of one colour are one colour, also on surfaces whose format is meant for another
+// colour space, and with brightness changed in between.
+TEST(Drawing, EverythingHasTheSameColor) {
+  for (VYR_PixelFormat format : {VYR_PIXELFORMAT_XRGB8888, VYR_PIXELFORMAT_XRGB2101010, VYR_PIXELFORMAT_RGB24, VYR_PIXELFORMAT_RGB565}) {
+    Canvas canvas(10, 10, format);
+    VYR_Texture *target = VYR_CreateTexture(canvas.renderer, format, VYR_TEXTUREACCESS_TARGET, 2, 2);
+    VYR_SetRenderTarget(canvas.renderer, target);
+    VYR_SetRenderDrawColor(canvas.renderer, 132, 64, 32, 255);
+    VYR_RenderClear(canvas.renderer);
+    VYR_SetRenderTarget(canvas.renderer, nullptr);
+    VYR_SetRenderDrawBlendMode(canvas.renderer, VYR_BLEND_ALPHA);
+    VYR_FRect rows[] = {{0, 0, 10, 2}, {0, 2, 10, 2}, {0, 4, 10, 2}};
+    VYR_RenderFillRect(canvas.renderer, &rows[0]);
+    VYR_RenderTexture(canvas.renderer, target, nullptr, &rows[1]);
+    VYR_RenderTextureRotated(canvas.renderer, target, nullptr, &rows[2], 180, nullptr, VYR_FLIP_NONE);
+    VYR_RenderLine(canvas.renderer, 0, 6, 9, 6);
+    VYR_SetRenderDrawColor(canvas.renderer, 66, 32, 16, 255);
+    VYR_RenderLine(canvas.renderer, 0, 8, 9, 8);
+    VYR_SetRenderColorScale(canvas.renderer, 2);
+    VYR_RenderLine(canvas.renderer, 0, 7, 9, 7);
+    VYR_FlushRenderer(canvas.renderer);
+    for (int y = 1; y < 8; ++y) EXPECT_EQ(canvas.Pixel(5, y), canvas.Pixel(5, 0)) << VYR_GetPixelFormatName(format) << " row " << y;
+    EXPECT_NE(canvas.Pixel(5, 8), canvas.Pixel(5, 0));
+  }
+}
+
 // Scales of zero, infinite places and sizes beyond all surfaces once became numbers out of range.
 TEST(Drawing, SurvivesStrangeNumbers) {
   Canvas canvas(32, 32);
   VYR_Texture *sprite = CreateSprite(canvas.renderer);
   const float values[] = {0, -1, 0.3f, 1e9f, -1e9f, 3e38f, INFINITY, -INFINITY, NAN, 40};
+  const int numbers[] = {0, 5, 1 << 30, INT32_MAX, -(1 << 30), INT32_MIN};
   std::mt19937 random(3);
   for (int i = 0; i < 3000; ++i) {
     auto value = [&] { return values[random() % std::size(values)]; };
+    auto number = [&] { return numbers[random() % std::size(numbers)]; };
     VYR_FRect rect = {value(), value(), value(), value()}, source = {value(), value(), value(), value()};
     if (i % 50 == 0) VYR_SetRenderScale(canvas.renderer, value(), value());
+    VYR_Rect area = {number(), number(), number(), number()};
+    if (i % 20 == 0) VYR_SetRenderClipRect(canvas.renderer, &area);
+    if (i % 20 == 10) VYR_SetRenderViewport(canvas.renderer, i % 3 ? &area : nullptr);
     VYR_RenderLine(canvas.renderer, rect.x, rect.y, rect.w, rect.h);
     VYR_RenderRect(canvas.renderer, &rect);
     VYR_RenderFillRect(canvas.renderer, &rect);
@@ -180,10 +341,16 @@ TEST(Drawing, SurvivesStrangeNumbers) {
     VYR_FlushRenderer(canvas.renderer);
   }
   VYR_SetRenderScale(canvas.renderer, 1, 1);
+  VYR_SetRenderViewport(canvas.renderer, nullptr);
+  VYR_SetRenderClipRect(canvas.renderer, nullptr);
   canvas.Clear();
   VYR_SetRenderDrawColor(canvas.renderer, 9, 9, 9, 255);
   VYR_SetRenderDrawBlendMode(canvas.renderer, VYR_BLEND_NONE);
   VYR_RenderPoint(canvas.renderer, 31, 31);
+  // Deep inside a texture: its 11th column alone fills the surface.
+  VYR_FRect deep = {-1050000, -1050000, 2400000, 2400000};
+  VYR_RenderTexture(canvas.renderer, sprite, nullptr, &deep);
   VYR_FlushRenderer(canvas.renderer);
-  EXPECT_EQ(canvas.Pixel(31, 31), 0x090909u);
+  EXPECT_NE(canvas.Pixel(31, 31), 0x090909u);
+  EXPECT_EQ(canvas.Pixel(31, 31) & 0xFF, 160u);
 }

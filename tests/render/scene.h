@@ -1,9 +1,37 @@
 // One picture with everything that a renderer draws: 320 x 200, the same on every driver.
 #pragma once
+#include <gtest/gtest.h>
 #include <vyr3/vyr3.h>
 
 #include <cmath>
+#include <cstdlib>
 #include <iterator>
+
+// A surface with a renderer.
+struct Canvas {
+  Canvas(int w, int h, VYR_PixelFormat format = VYR_PIXELFORMAT_XRGB8888)
+      : surface(VYR_CreateSurface(w, h, format)), renderer(VYR_CreateSoftwareRenderer(surface)) {
+    EXPECT_TRUE(renderer) << VYR_GetError();
+  }
+  Canvas(const Canvas &) = delete;
+  ~Canvas() {
+    VYR_DestroyRenderer(renderer);
+    VYR_DestroySurface(surface);
+  }
+  void Clear() {
+    VYR_SetRenderDrawColor(renderer, 0, 0, 0, 255);
+    VYR_RenderClear(renderer);
+  }
+  uint32_t Pixel(int x, int y) { return ColorAt(surface, x, y); }
+
+  static uint32_t ColorAt(VYR_Surface *surface, int x, int y) {
+    uint8_t r = 0, g = 0, b = 0, a = 0;
+    VYR_ReadSurfacePixel(surface, x, y, &r, &g, &b, &a);
+    return uint32_t(r) << 16 | g << 8 | b;
+  }
+  VYR_Surface *surface;
+  VYR_Renderer *renderer;
+};
 
 // A sprite with a border, a gradient and a transparent corner.
 inline VYR_Texture *CreateSprite(VYR_Renderer *renderer, VYR_PixelFormat format = VYR_PIXELFORMAT_ARGB8888) {
@@ -135,4 +163,21 @@ inline void DrawScene(VYR_Renderer *renderer) {
   VYR_RenderDebugText(renderer, 252, 20, "R\xC3\xA4nder!");
   VYR_FlushRenderer(renderer);
   VYR_DestroyTexture(sprite);
+}
+
+// How many pixels of a picture are not as the scene should look; those that are off by at most tolerance count as right.
+inline int CountWrongPixels(VYR_Surface *picture, int tolerance = 0) {
+  VYR_Surface *expected = VYR_LoadPNG("render/files/scene.png");
+  EXPECT_TRUE(expected && picture && picture->w == expected->w && picture->h == expected->h) << VYR_GetError();
+  int wrong = 0;
+  for (int y = 0; expected && picture && y < expected->h; ++y) {
+    for (int x = 0; x < expected->w; ++x) {
+      uint32_t a = Canvas::ColorAt(picture, x, y), b = Canvas::ColorAt(expected, x, y);
+      bool right = true;
+      for (int shift : {0, 8, 16}) right &= std::abs(int(a >> shift & 255) - int(b >> shift & 255)) <= tolerance;
+      wrong += !right;
+    }
+  }
+  VYR_DestroySurface(expected);
+  return wrong;
 }

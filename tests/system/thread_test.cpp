@@ -141,6 +141,7 @@ TEST(ThreadStorage, NumbersAnIdOnce) {
 TEST(InitState, StartsAModuleOnce) {
   static VYR_InitState state;
   static std::atomic<int> starts, users;
+  starts = users = 0;
   auto use = [](void *) {
     if (VYR_ShouldInit(&state)) {
       VYR_Delay(5);

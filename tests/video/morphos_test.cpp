@@ -78,8 +78,8 @@ class MorphOS : public testing::Test {
     std::vector<uint32_t> types;
     for (const VYR_Event &event : Take()) {
       for (uint32_t wanted : {VYR_EVENT_WINDOW_SHOWN, VYR_EVENT_WINDOW_HIDDEN, VYR_EVENT_WINDOW_MINIMIZED,
-                              VYR_EVENT_WINDOW_MAXIMIZED, VYR_EVENT_WINDOW_RESTORED,
-                              VYR_EVENT_WINDOW_ENTER_FULLSCREEN, VYR_EVENT_WINDOW_LEAVE_FULLSCREEN, VYR_EVENT_QUIT}) {
+                              VYR_EVENT_WINDOW_MAXIMIZED, VYR_EVENT_WINDOW_RESTORED, VYR_EVENT_WINDOW_ENTER_FULLSCREEN,
+                              VYR_EVENT_WINDOW_LEAVE_FULLSCREEN, VYR_EVENT_QUIT}) {
         if (event.type == wanted) types.push_back(wanted);
       }
     }
@@ -162,8 +162,7 @@ TEST_F(MorphOS, BringsTheMouse) {
   std::vector<std::string> seen;
   for (const VYR_Event &event : Take()) {
     char line[64] = "";
-    if (event.type == VYR_EVENT_MOUSE_MOTION)
-      snprintf(line, sizeof line, "to %g,%g", event.motion.x, event.motion.y);
+    if (event.type == VYR_EVENT_MOUSE_MOTION) snprintf(line, sizeof line, "to %g,%g", event.motion.x, event.motion.y);
     if (event.type == VYR_EVENT_MOUSE_BUTTON_DOWN || event.type == VYR_EVENT_MOUSE_BUTTON_UP)
       snprintf(line, sizeof line, "%d %s", event.button.button, event.button.down ? "down" : "up");
     if (event.type == VYR_EVENT_MOUSE_WHEEL) snprintf(line, sizeof line, "wheel %g,%g", event.wheel.x, event.wheel.y);
@@ -227,7 +226,8 @@ TEST_F(MorphOS, HiddenWindowsStayHidden) {
       {"opacity", [=] { VYR_SetWindowOpacity(window, 0.5f); }},
       {"flash", [=] { VYR_FlashWindow(window, VYR_FLASH_BRIEFLY); }},
       {"activation", [=] { ActivateWindow(SystemWindowOf(window)); }},
-      {"the Exchange", [] { SendBrokerCommand(nullptr, CXCMD_DISAPPEAR), Take(), SendBrokerCommand(nullptr, CXCMD_APPEAR); }},
+      {"the Exchange",
+       [] { SendBrokerCommand(nullptr, CXCMD_DISAPPEAR), Take(), SendBrokerCommand(nullptr, CXCMD_APPEAR); }},
   };
   for (const auto &[name, change] : changes) {
     change();
@@ -406,16 +406,21 @@ TEST_F(MorphOS, SurvivesTheWorkbenchScreen) {
   Take();
   CloseWorkbench();
   OpenWorkbench();
-  std::thread user(WaitForWorkbench);
-  for (int i = 0; i < 100 && !LockPubScreen(nullptr); ++i) VYR_Delay(1);
   std::atomic<bool> done = false;
-  std::thread watcher([&] { user.join(), done = true; });
-  while (!done) Take(), VYR_Delay(1);
-  watcher.join();
-  Take();
+  std::thread user([&] { WaitForWorkbench(), done = true; });
+  bool reopened = false;
+  for (uint64_t end = VYR_GetTicks() + 5000; (!done || !reopened) && VYR_GetTicks() < end;) {
+    for (const VYR_Event &event : Take())
+      reopened |= event.type == VYR_EVENT_WINDOW_EXPOSED && event.window.windowid == VYR_GetWindowID(hidden);
+  }
+  user.join();
+  ASSERT_TRUE(reopened);
   EXPECT_EQ(PlaceOf(window), (Place{50, 60, 320, 200}));
   EXPECT_EQ(OpaquenessOf(window), UINT32_MAX);
   EXPECT_EQ(OpaquenessOf(hidden), 0u);
+  uintptr_t stopped = 0;
+  GetAttr(SA_StopBlanker, SystemWindowOf(window)->screen, &stopped);
+  EXPECT_TRUE(stopped) << "the screen saver may come again";
   EXPECT_TRUE(Has(icon, VYR_WINDOW_MINIMIZED));
   VYR_RestoreWindow(icon);
   EXPECT_EQ(OpaquenessOf(icon), UINT32_MAX);
@@ -551,5 +556,21 @@ TEST_F(MorphOS, WaitsWithoutAPollAndWakesUp) {
   EXPECT_TRUE(VYR_WaitEventTimeout(&event, 5000));
   EXPECT_EQ(event.type, VYR_EVENT_KEY_DOWN);
   user.join();
+}
+
+TEST_F(MorphOS, SurvivesEveryLackOfMemory) {
+  SweepAllocations([] {
+    if (!VYR_Init(VYR_INIT_VIDEO)) return false;
+    VYR_Window *window = VYR_CreateWindow("Poor", 32, 32, VYR_WINDOW_RESIZABLE);
+    bool done = window && VYR_GetWindowSurface(window) && VYR_UpdateWindowSurface(window);
+    if (window) {
+      VYR_SetWindowBordered(window, false);
+      VYR_MinimizeWindow(window);
+      VYR_RestoreWindow(window);
+      VYR_DestroyCursor(VYR_CreateSystemCursor(VYR_SYSTEM_CURSOR_WAIT));
+    }
+    VYR_DestroyWindow(window);
+    return done;
+  });
 }
 }  // namespace

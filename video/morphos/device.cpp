@@ -13,8 +13,6 @@
 #include "base/owner.h"
 #include "morphos_p.h"
 
-
-
 bool MOS_InitPort(MsgPort *port) {
   port->task = FindTask(nullptr);
   port->signal = int8_t(AllocSignal(-1));

@@ -1,4 +1,5 @@
-// Displays: the monitors on which a public screen is open, side by side, and their modes. The thread that started video.
+// Displays: the monitors on which a public screen is open, side by side, and their modes. The thread that started
+// video.
 //
 // Windows open on the public screens. An exclusive full screen has a custom screen of its own, one at a time.
 #include <proto/dos.h>
@@ -218,8 +219,10 @@ bool MOS_InitModes(VYR_VideoDevice *device) {
   driver->workbench_client = AddWorkbenchClient(&driver->notify_port, -20);
   Object *first = MonitorOf(driver->public_screen);
   ForEachMonitor(screens, [first](Object *monitor, const MOS_PublicScreenInfo *screen, const VYR_DisplayMode &mode) {
-    if (monitor == first) VYR_FreeMemory(mode.internal);
-    else AddDisplay(monitor, screen, mode, false);
+    if (monitor == first)
+      VYR_FreeMemory(mode.internal);
+    else
+      AddDisplay(monitor, screen, mode, false);
   });
   MOS_ArrangeDisplays(device);
   return true;
@@ -253,11 +256,14 @@ void MOS_RefreshDisplays(VYR_VideoDevice *device) {
   for (int i = 0; i < device->num_displays; ++i) DataOf(device->displays[i])->seen = false;
   ForEachMonitor(screens, [device](Object *monitor, const MOS_PublicScreenInfo *screen, const VYR_DisplayMode &mode) {
     VYR_VideoDisplay *display = FindDisplay(device, monitor);
-    if (display) UpdateDisplay(display, screen, mode);
-    else AddDisplay(monitor, screen, mode, true);
+    if (display)
+      UpdateDisplay(display, screen, mode);
+    else
+      AddDisplay(monitor, screen, mode, true);
   });
   for (int i = device->num_displays - 1; i >= 0; --i) {
-    if (i < device->num_displays && !DataOf(device->displays[i])->seen) VYR_DelVideoDisplay(device->displays[i]->id, true);
+    if (i < device->num_displays && !DataOf(device->displays[i])->seen)
+      VYR_DelVideoDisplay(device->displays[i]->id, true);
   }
   MOS_ArrangeDisplays(device);
 }
@@ -300,10 +306,13 @@ void MOS_StopBlanker(Screen *screen, bool stop) {
 
 bool MOS_OpenDisplay(VYR_VideoDevice *device) {
   MOS_TRACE_ENTRY();
-  Screen *&screen = DriverData(device)->public_screen;
-  if (!screen) screen = LockPubScreen(nullptr);
-  if (!screen) MOS_TRACE("LockPubScreen failed");
-  return screen;
+  MOS_VideoData *driver = DriverData(device);
+  if (driver->public_screen) return true;
+  driver->public_screen = LockPubScreen(nullptr);
+  if (!driver->public_screen) return MOS_TRACE("LockPubScreen failed"), false;
+  driver->screensaver_suspend_count = device->suspend_screensaver;
+  if (device->suspend_screensaver) MOS_StopBlanker(driver->public_screen, true);
+  return true;
 }
 
 static void ReplyNotifications(MOS_VideoData *driver) {
@@ -419,9 +428,9 @@ static bool OpenCustomScreen(MOS_VideoData *driver, MOS_DisplayData *data, const
                           Tag(SA_ErrorCode, &error),
                           {TAG_DONE, 0}};
   Screen *screen = OpenScreenTagList(nullptr, tags);
-  MOS_TRACE("Opened screen '%s' id %lu: %d*%d*%d 3D=%d (address %p) on monitor object=%p", title,
-            long(details.mode_id), mode.w, mode.h, BitsPerPixel(mode.format), details.hw_3d,
-            static_cast<void *>(screen), static_cast<void *>(data->monitor));
+  MOS_TRACE("Opened screen '%s' id %lu: %d*%d*%d 3D=%d (address %p) on monitor object=%p", title, long(details.mode_id),
+            mode.w, mode.h, BitsPerPixel(mode.format), details.hw_3d, static_cast<void *>(screen),
+            static_cast<void *>(data->monitor));
   if (!screen) return SetScreenError(error);
   FillBlack(screen);
   data->custom_screen = driver->custom_screen = screen;

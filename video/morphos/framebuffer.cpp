@@ -45,7 +45,8 @@ bool MOS_UpdateWindowFramebuffer(VYR_VideoDevice *device, VYR_Window *window, co
   const Window *win = SystemWindow(window);
   const MOS_Framebuffer *source = win ? DriverData(window)->framebuffer : nullptr;
   if (!source) return true;
-  VYR_Rect inner = InnerBox(win), visible = {0, 0, std::min(inner.w, source->size.w), std::min(inner.h, source->size.h)};
+  VYR_Rect inner = InnerBox(win),
+           visible = {0, 0, std::min(inner.w, source->size.w), std::min(inner.h, source->size.h)};
   for (int i = 0; i < count; ++i) {
     VYR_Rect part;
     if (!VYR_GetRectIntersection(&rects[i], &visible, &part)) continue;

@@ -53,8 +53,10 @@ char *MOS_UnixToAmigaPath(const char *path) {
     path += length;
     if (!name.empty() && name != ".") {
       if (name != "..") end = std::copy(name.begin(), name.end(), end);
-      if (volume) *end++ = ':';
-      else if (*path) *end++ = '/';
+      if (volume)
+        *end++ = ':';
+      else if (*path)
+        *end++ = '/';
       volume = false;
     }
     if (*path) ++path;

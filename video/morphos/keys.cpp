@@ -8,13 +8,13 @@
 
 // Scancodes of the raw keys; 0: no key.
 const uint8_t kRawKeyScancodes[] = {
-    53,  30,  31, 32,  33,  34,  35,  36,  37, 38, 39, 45,  46,  49, 137, 98,  //
-    20,  26,  8,  21,  23,  28,  24,  12,  18, 19, 47, 48,  0,   89, 90,  91,  //
-    4,   22,  7,  9,   10,  11,  13,  14,  15, 51, 52, 50,  0,   92, 93,  94,  //
-    100, 29,  27, 6,   25,  5,   17,  16,  54, 55, 56, 0,   99,  95, 96,  97,  //
-    44,  42,  43, 88,  40,  41,  76,  73,  75, 78, 86, 68,  82,  81, 79,  80,  //
+    53,  30,  31, 32,  33,  34,  35,  36,  37, 38, 39,  45,  46, 49, 137, 98,  //
+    20,  26,  8,  21,  23,  28,  24,  12,  18, 19, 47,  48,  0,  89, 90,  91,  //
+    4,   22,  7,  9,   10,  11,  13,  14,  15, 51, 52,  50,  0,  92, 93,  94,  //
+    100, 29,  27, 6,   25,  5,   17,  16,  54, 55, 56,  0,   99, 95, 96,  97,  //
+    44,  42,  43, 88,  40,  41,  76,  73,  75, 78, 86,  68,  82, 81, 79,  80,  //
     58,  59,  60, 61,  62,  63,  64,  65,  66, 67, 182, 183, 84, 85, 87,  71,  //
-    225, 229, 57, 224, 226, 230, 227, 231, 0,  0,  0,  118, 99,  70, 72,  69,  //
+    225, 229, 57, 224, 226, 230, 227, 231, 0,  0,  0,   118, 99, 70, 72,  69,  //
     74,  77,
 };
 
@@ -61,10 +61,10 @@ void MOS_MapRawKey() {
 
 void MOS_SyncModifiers() {
   constexpr Variant kKeys[] = {
-      {IEQUALIFIER_LSHIFT, VYR_MOD_LEFT_SHIFT},   {IEQUALIFIER_RSHIFT, VYR_MOD_RIGHT_SHIFT},
-      {IEQUALIFIER_CAPSLOCK, VYR_MOD_CAPS_LOCK},  {IEQUALIFIER_CONTROL, VYR_MOD_CTRL},
-      {IEQUALIFIER_LALT, VYR_MOD_LEFT_ALT},       {IEQUALIFIER_RALT, VYR_MOD_RIGHT_ALT},
-      {IEQUALIFIER_LCOMMAND, VYR_MOD_LEFT_GUI},   {IEQUALIFIER_RCOMMAND, VYR_MOD_RIGHT_GUI},
+      {IEQUALIFIER_LSHIFT, VYR_MOD_LEFT_SHIFT},  {IEQUALIFIER_RSHIFT, VYR_MOD_RIGHT_SHIFT},
+      {IEQUALIFIER_CAPSLOCK, VYR_MOD_CAPS_LOCK}, {IEQUALIFIER_CONTROL, VYR_MOD_CTRL},
+      {IEQUALIFIER_LALT, VYR_MOD_LEFT_ALT},      {IEQUALIFIER_RALT, VYR_MOD_RIGHT_ALT},
+      {IEQUALIFIER_LCOMMAND, VYR_MOD_LEFT_GUI},  {IEQUALIFIER_RCOMMAND, VYR_MOD_RIGHT_GUI},
   };
   const uint16_t qualifiers = PeekQualifier();
   for (const Variant &key : kKeys) VYR_ToggleModState(key.modifiers, qualifiers & key.qualifier);

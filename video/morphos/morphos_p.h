@@ -63,9 +63,9 @@ struct MOS_VideoData {
   NewBroker new_broker;
   MsgPort *input_port = nullptr;
   IOStdReq *input_request = nullptr;
-  bool break_seen = false;       // by the last pump
-  bool app_hidden = false;       // the Workbench screen is closed, and so is everything of ours
-  bool app_switching = false;    // on the way there or back
+  bool break_seen = false;     // by the last pump
+  bool app_hidden = false;     // the Workbench screen is closed, and so is everything of ours
+  bool app_switching = false;  // on the way there or back
   bool refresh_displays = false;
   TimeRequest timer_request;
   Task *owner_task = nullptr;
@@ -86,12 +86,12 @@ struct MOS_WindowData {
   struct MOS_Framebuffer *framebuffer;
   bool was_maximized;
   bool grab_wanted, grab_active;
-  bool reopen;  // it was closed with its screen and shall open again with the next one
+  bool reopen;                // it was closed with its screen and shall open again with the next one
   uint64_t reactivate_until;  // milliseconds: until then a lost activation is undone if it grabs the mouse
   bool skip_relative_motion;  // the next one
   bool activate_pending;
-  bool box_pending;  // a place or size was asked for and not seen yet:
-  VYR_Rect asked;    // outer corner and inner size, on the screen; kSame where it doesn't matter
+  bool box_pending;                // a place or size was asked for and not seen yet:
+  VYR_Rect asked;                  // outer corner and inner size, on the screen; kSame where it doesn't matter
   void (*close_hook)(void *data);  // called just before win closes
   void *close_hook_data;
 };
@@ -221,8 +221,8 @@ bool MOS_InitModes(VYR_VideoDevice *device);
 void MOS_RefreshDisplays(VYR_VideoDevice *device);
 bool MOS_OpenDisplay(VYR_VideoDevice *device);
 void MOS_CloseDisplay(VYR_VideoDevice *device, bool keep_notify);
-bool MOS_CloseScreen(VYR_VideoDevice *device);         // false, and it stays, while foreign windows are on it
-void MOS_LeaveCustomScreen(VYR_VideoDevice *device);   // back to the desktop, unless a full screen still needs it
+bool MOS_CloseScreen(VYR_VideoDevice *device);        // false, and it stays, while foreign windows are on it
+void MOS_LeaveCustomScreen(VYR_VideoDevice *device);  // back to the desktop, unless a full screen still needs it
 void MOS_StopBlanker(Screen *screen, bool stop);
 bool MOS_GetDisplayBounds(VYR_VideoDevice *device, VYR_VideoDisplay *display, VYR_Rect *rect);
 bool MOS_GetDisplayUsableBounds(VYR_VideoDevice *device, VYR_VideoDisplay *display, VYR_Rect *rect);

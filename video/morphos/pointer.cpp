@@ -22,8 +22,10 @@ static bool IsInside(const Window *win, int x, int y) {
 }
 
 static void TrapMenuButton(Window *win, bool trap) {
-  if (trap) win->Flags |= WFLG_RMBTRAP;
-  else win->Flags &= ~WFLG_RMBTRAP;
+  if (trap)
+    win->Flags |= WFLG_RMBTRAP;
+  else
+    win->Flags &= ~WFLG_RMBTRAP;
 }
 
 void MOS_TrackPointer(MOS_VideoData *driver, MOS_WindowData *data) {

@@ -35,8 +35,10 @@ static void HandleMotion(MOS_VideoData *driver, VYR_Window *window, float x, flo
   driver->mouse_x = data->win->screen->MouseX;
   driver->mouse_y = data->win->screen->MouseY;
   if (!VYR_MouseRelativeModeEnabled()) return SendPosition(window, data->win);
-  if (!data->skip_relative_motion) VYR_SendMouseMotion(0, window, 0, true, x, y);
-  else data->skip_relative_motion = false;
+  if (!data->skip_relative_motion)
+    VYR_SendMouseMotion(0, window, 0, true, x, y);
+  else
+    data->skip_relative_motion = false;
 }
 
 // Keys, and what mice report like keys.
@@ -130,8 +132,10 @@ static void PumpWindows(VYR_VideoDevice *device) {
     driver->in_hand = hand.outer;
     if (hand.message) ReplyMsg(hand.message);
   }
-  if (VYR_Window *focus = VYR_GetMouseFocus()) MOS_TrackPointer(driver, DriverData(focus));
-  else MOS_ReleaseTrackedPointerWindow(driver);
+  if (VYR_Window *focus = VYR_GetMouseFocus())
+    MOS_TrackPointer(driver, DriverData(focus));
+  else
+    MOS_ReleaseTrackedPointerWindow(driver);
 }
 
 static uint32_t PortSignals(const MOS_VideoData *driver) {

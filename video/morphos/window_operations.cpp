@@ -68,8 +68,11 @@ void MOS_MoveSizeWindow(VYR_Window *window, const VYR_Rect &box) {
   MOS_WindowData *data = DriverData(window);
   if (!data || !data->win) return;
   auto wish = [](uint32_t tag, int value) { return TagIf(value != kSame, tag, value); };
-  const TagItem tags[] = {wish(WA_Left, box.x), wish(WA_Top, box.y), wish(WA_InnerWidth, box.w),
-                          wish(WA_InnerHeight, box.h), {TAG_DONE, 0}};
+  const TagItem tags[] = {wish(WA_Left, box.x),
+                          wish(WA_Top, box.y),
+                          wish(WA_InnerWidth, box.w),
+                          wish(WA_InnerHeight, box.h),
+                          {TAG_DONE, 0}};
   SetAttrsA(data->win, tags);
   if (!data->box_pending) data->asked = {kSame, kSame, kSame, kSame};
   for (int VYR_Rect::*side : {&VYR_Rect::x, &VYR_Rect::y, &VYR_Rect::w, &VYR_Rect::h}) {
@@ -139,8 +142,8 @@ void MOS_SetWindowSize(VYR_VideoDevice *device, VYR_Window *window) {
 // The mouse.
 
 void MOS_UpdateWindowGrabState(MOS_WindowData *data) {
-  bool grab = data->grab_wanted && data->win->Flags & WFLG_WINDOWACTIVE &&
-              !(data->window->flags & VYR_WINDOW_FULLSCREEN);
+  bool grab =
+      data->grab_wanted && data->win->Flags & WFLG_WINDOWACTIVE && !(data->window->flags & VYR_WINDOW_FULLSCREEN);
   if (grab == data->grab_active) return;
   DoMethod(data->win, grab ? WM_ObtainEvents : WM_ReleaseEvents);
   data->grab_active = grab;

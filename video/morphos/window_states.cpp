@@ -14,8 +14,8 @@ static bool IsIconified(const VYR_Window *window) {
 
 static bool AddIcon(MOS_VideoData *driver, VYR_Window *window) {
   if (!driver->default_icon) return MOS_TRACE("Failed to load icon"), false;
-  AppIcon *icon = AddAppIconA(0, window->id, FilePart(driver->app_name), &driver->app_port, nullptr,
-                              driver->default_icon, nullptr);
+  AppIcon *icon =
+      AddAppIconA(0, window->id, FilePart(driver->app_name), &driver->app_port, nullptr, driver->default_icon, nullptr);
   DriverData(window)->app_icon = icon;
   if (!icon) MOS_TRACE("[Failed to add AppIcon");
   return icon;
@@ -174,8 +174,7 @@ FullscreenResult MOS_SetWindowFullscreen(VYR_VideoDevice *device, VYR_Window *wi
   if (window->is_destroying)
     return MOS_TRACE("Window '%s' is being destroyed, mode change ignored", window->title), kFullscreenDone;
   if (window->flags & VYR_WINDOW_EXTERNAL) {
-    MOS_TRACE("Native window '%s' (%p), mode change ignored", window->title,
-              static_cast<void *>(SystemWindow(window)));
+    MOS_TRACE("Native window '%s' (%p), mode change ignored", window->title, static_cast<void *>(SystemWindow(window)));
     return kFullscreenDone;
   }
   bool leave = operation == kLeaveFullscreen;

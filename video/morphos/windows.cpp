@@ -2,6 +2,7 @@
 // can't take. The thread that started video.
 #include <proto/charsets.h>
 #include <proto/workbench.h>
+#include <vyr3/format.h>
 #include <vyr3/keyboard.h>
 #include <vyr3/timer.h>
 
@@ -39,10 +40,10 @@ static uint32_t ReportsOf(VYR_WindowFlags flags) {
 // Where it opens.
 
 struct Place {
-  const char *name;   // of the public screen, or null
-  VYR_DisplayID id;   // 0 on the custom screen and the default one
+  const char *name;  // of the public screen, or null
+  VYR_DisplayID id;  // 0 on the custom screen and the default one
   TagItem screen_tag;
-  VYR_Rect box;       // outer corner and inner size, on the screen
+  VYR_Rect box;  // outer corner and inner size, on the screen
 };
 
 // The window's place on the desktop, seen from a screen that begins at left.
@@ -77,8 +78,7 @@ static Place OnPublicScreen(VYR_VideoDevice *device, VYR_Window *window, VYR_Dis
   auto is_it = [id](const VYR_VideoDisplay *display, const MOS_DisplayData *) { return display->id == id; };
   const MOS_DisplayData *data = id ? FindDisplayData(device, is_it) : nullptr;
   int left = data ? data->x : 0;
-  if (!data || !*data->pubscreen_name)
-    return {nullptr, id, Tag(WA_PubScreen, usual), FindBox(window, usual, left)};
+  if (!data || !*data->pubscreen_name) return {nullptr, id, Tag(WA_PubScreen, usual), FindBox(window, usual, left)};
   Screen *screen = LockPubScreen(data->pubscreen_name);
   VYR_Rect box = FindBox(window, screen ? screen : usual, left);
   if (screen) UnlockPubScreen(nullptr, screen);
@@ -119,26 +119,25 @@ static VYR_DisplayID FindOtherDisplay(VYR_Window *window, VYR_DisplayID tried) {
   return 0;
 }
 
+static Window *OpenAt(VYR_VideoDevice *device, VYR_Window *window, const Place &place, int attempt) {
+  if (Window *win = OpenAt(device, window, place)) return win;
+  if (!DebugTraceEnabled()) return nullptr;
+  const VYR_Rect &box = place.box;
+  char screen[160];
+  if (place.screen_tag.tag == WA_CustomScreen)
+    VYR_FormatString(screen, sizeof screen, "CustomScreen=%p", reinterpret_cast<void *>(place.screen_tag.data));
+  else
+    VYR_FormatString(screen, sizeof screen, "pubname=%s did=%u", place.name ? place.name : "<none>", place.id);
+  MOS_TRACE("Failed to create Window attempt=%d (%s box=%d,%d %dx%d flags=0x%08x idcmp=0x%08x)", attempt, screen, box.x,
+            box.y, box.w, box.h, StyleOf(window->flags), ReportsOf(window->flags));
+  return nullptr;
+}
+
 static Window *OpenSomewhere(VYR_VideoDevice *device, VYR_Window *window) {
-  if (DriverData(device)->custom_screen) {
-    Place place = OnCustomScreen(device, window);
-    Window *win = OpenAt(device, window, place);
-    const VYR_Rect &box = place.box;
-    if (!win)
-      MOS_TRACE("Failed to create Window attempt=%d (CustomScreen=%p box=%ld,%ld %ldx%ld flags=0x%08lx idcmp=0x%08lx)",
-                0, static_cast<void *>(DriverData(device)->custom_screen), long(box.x), long(box.y), long(box.w),
-                long(box.h), long(StyleOf(window->flags)), long(ReportsOf(window->flags)));
-    return win;
-  }
+  if (DriverData(device)->custom_screen) return OpenAt(device, window, OnCustomScreen(device, window), 1);
   VYR_DisplayID id = window->pending_displayID ? window->pending_displayID : VYR_GetDisplayForWindow(window);
-  for (int attempt = 0; attempt < 2; ++attempt) {
-    Place place = OnPublicScreen(device, window, id);
-    if (Window *win = OpenAt(device, window, place)) return win;
-    const VYR_Rect &box = place.box;
-    MOS_TRACE(
-        "Failed to create Window attempt=%d (pubname=%s did=%lu box=%ld,%ld %ldx%ld flags=0x%08lx idcmp=0x%08lx)",
-        attempt, place.name ? place.name : "<none>", long(place.id), long(box.x), long(box.y), long(box.w),
-        long(box.h), long(StyleOf(window->flags)), long(ReportsOf(window->flags)));
+  for (int attempt = 1; attempt <= 2; ++attempt) {
+    if (Window *win = OpenAt(device, window, OnPublicScreen(device, window, id), attempt)) return win;
     window->pending_displayID = 0;
     id = FindOtherDisplay(window, id);
   }
@@ -147,8 +146,10 @@ static Window *OpenSomewhere(VYR_VideoDevice *device, VYR_Window *window) {
 
 static void AddAppWindow(MOS_VideoData *driver, MOS_WindowData *data) {
   data->app_window = AddAppWindowA(0, data->window->id, data->win, &driver->app_port, nullptr);
-  if (data->app_window) MOS_TRACE("AddAppWindow OK");
-  else MOS_TRACE("Couldn't create AppWindow");
+  if (data->app_window)
+    MOS_TRACE("AddAppWindow OK");
+  else
+    MOS_TRACE("Couldn't create AppWindow");
 }
 
 // Gives a window that has just opened all that belongs to it.

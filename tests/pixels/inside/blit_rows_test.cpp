@@ -104,7 +104,7 @@ TEST(BlitRows, GiveTheResultsOfTheSlowBlit) {
       VYR_Surface *source = Noise(310, 3, from), *first = Noise(310, 3, to);
       for (uint32_t blend : kBlends)
         for (uint32_t others = 0; others < 16; ++others) {
-          uint32_t flags = blend | (others & 3) | (others & 4 ? VYR_BLITFLAG_COLORKEY : 0);
+          uint32_t flags = blend | (others & 3) | (others & 4 ? uint32_t(VYR_BLITFLAG_COLORKEY) : 0);
           const bool scaled = others & 8;
           if (scaled) flags |= VYR_BLITFLAG_NEAREST;
           const int bytes = Inside(source)->fmt->bytes_per_pixel;
