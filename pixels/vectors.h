@@ -15,13 +15,13 @@ typedef int16_t Shorts16 __attribute__((vector_size(32)));
 typedef uint16_t Words16 __attribute__((vector_size(32)));
 typedef int32_t Ints8 __attribute__((vector_size(32)));
 
-// Without a vector unit, plain loops are several times faster than the compiler's stand-ins for vectors.
-#if defined(__SSE2__) || defined(__ALTIVEC__)
+// Elsewhere plain loops are several times faster than the compiler's stand-ins for such vectors. So what shuffles bytes
+// here knows one byte order only.
+#ifdef __SSE2__
 constexpr bool kHasVectors = true;
 #else
 constexpr bool kHasVectors = false;
 #endif
-constexpr bool kLittle = std::endian::native == std::endian::little;
 
 #define INLINE inline __attribute__((always_inline))
 
@@ -48,10 +48,7 @@ INLINE Bytes16 LoadBytes4(const void *from) {
 
 // The first eight bytes as numbers; the compiler would take them one by one.
 INLINE Shorts8 Widened(Bytes16 bytes) {
-  constexpr int kZero = kLittle ? 16 : 0, kByte = 16 - kZero;
-  return (Shorts8)__builtin_shufflevector(bytes, Bytes16{}, kByte, kZero, kByte + 1, kZero + 1, kByte + 2, kZero + 2,
-                                          kByte + 3, kZero + 3, kByte + 4, kZero + 4, kByte + 5, kZero + 5, kByte + 6,
-                                          kZero + 6, kByte + 7, kZero + 7);
+  return (Shorts8)__builtin_shufflevector(bytes, Bytes16{}, 0, 16, 1, 16, 2, 16, 3, 16, 4, 16, 5, 16, 6, 16, 7, 16);
 }
 
 // 32 bytes as numbers: those at even places and those at odd ones, which needs no shuffling; and back.
@@ -59,12 +56,10 @@ struct EvenOdd {
   Words16 even, odd;
 };
 INLINE EvenOdd Split(Bytes32 bytes) {
-  Words16 words = (Words16)bytes, low = words & 255, high = words >> 8;
-  return kLittle ? EvenOdd{low, high} : EvenOdd{high, low};
+  Words16 words = (Words16)bytes;
+  return {words & 255, words >> 8};
 }
-INLINE Words16 Joined(EvenOdd numbers) {
-  return kLittle ? numbers.even + (numbers.odd << 8) : (numbers.even << 8) + numbers.odd;
-}
+INLINE Words16 Joined(EvenOdd numbers) { return numbers.even + (numbers.odd << 8); }
 
 // In each 16 bytes: the first (kPart 0) or second half of a, alternating with that of b.
 template <int kPart, class Vector, size_t... kPlace>
@@ -87,7 +82,7 @@ INLINE Words16 WidenedAll(const void *from) {
   typedef uint64_t Two __attribute__((vector_size(16)));
   Two halves = LoadVector<Two>(from);
   Bytes32 apart = (Bytes32)__builtin_shufflevector(halves, halves, 0, 0, 1, 1);
-  return kLittle ? Alternated<0>(apart, Bytes32{}) : Alternated<0>(Bytes32{}, apart);
+  return Alternated<0>(apart, Bytes32{});
 }
 
 // Writes 32 pixels, given their first bytes, their second ones, and so on.

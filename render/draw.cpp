@@ -202,11 +202,8 @@ VYR_Surface *VYR_RenderReadPixels(VYR_Renderer *renderer, const VYR_Rect *rect) 
   if (!renderer->ops.render_read_pixels) return NotSupported(), nullptr;
   VYR_RunRenderCommandQueue(renderer);
   const RenderTexture *target = renderer->target;
-  VYR_Rect area = renderer->view->pixel_viewport, output = {};
-  if (target) output.w = target->w, output.h = target->h;
-  else if (!VYR_GetRenderOutputSize(renderer, &output.w, &output.h)) return nullptr;
-  // The viewport may reach over the output's edges.
-  if ((rect && !VYR_GetRectIntersection(rect, &area, &area)) || !VYR_GetRectIntersection(&output, &area, &area)) {
+  VYR_Rect area;
+  if (!GetVisibleViewport(renderer, &area) || (rect && !VYR_GetRectIntersection(rect, &area, &area))) {
     return VYR_SetError("Can't read outside the current viewport"), nullptr;
   }
   VYR_Surface *surface = renderer->ops.render_read_pixels(renderer, &area);

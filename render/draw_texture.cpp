@@ -65,11 +65,13 @@ bool VYR_RenderTextureRotated(VYR_Renderer *renderer, VYR_Texture *texture, cons
 namespace {
 // Tiles along one axis: whole ones from the start on, then a part of one.
 struct Tiles {
-  Tiles(float start, float length, float tile, float visible) : start(start), tile(tile) {
+  Tiles(float start, float length, float tile, float visible, float visible_end) : start(start), tile(tile) {
     float whole, part = std::modf(length / tile, &whole);
-    // Those beyond the edges of the view would only cost time. A place that is no number has none.
-    first = int(std::clamp(std::floor(-start / tile), 0.0f, kMost));
-    end = int(std::clamp(std::min(std::ceil((visible - start) / tile), whole), 0.0f, kMost));
+    // Those that are not seen would only cost time. A place that is no number has none.
+    static constexpr float kMost = 1 << 24;  // more than any output has pixels
+    auto bounded = [](float count) { return int(std::min(std::max(0.0f, count), kMost)); };
+    first = bounded(std::floor((visible - start) / tile));
+    end = bounded(std::min(std::ceil((visible_end - start) / tile), whole));
     rest = float(end) == whole ? part : 0;
   }
   // Calls draw(position, length, fraction of the tile) for each; false as soon as one fails.
@@ -80,7 +82,6 @@ struct Tiles {
     }
     return !(rest * tile > 0) || end < first || draw(start + float(end) * tile, rest * tile, rest);
   }
-  static constexpr float kMost = 1 << 24;  // more than any output has pixels
   float start, tile;
   int first, end;
   float rest;
@@ -99,7 +100,7 @@ bool VYR_RenderTextureTiled(VYR_Renderer *renderer, VYR_Texture *texture, const 
                             const VYR_FRect *destination_rect) {
   if (!CheckTextureOf(renderer, texture)) return false;
   if (!(scale > 0)) return InvalidParameter("scale");
-  VYR_FRect source, view = WholeViewport(renderer), area = destination_rect ? *destination_rect : view;
+  VYR_FRect source, area = destination_rect ? *destination_rect : WholeViewport(renderer);
   if (!FindSource(texture, source_rect, &source)) return true;
   RenderTexture *drawn = PrepareTexture(renderer, texture);
   if (!drawn) return false;
@@ -113,7 +114,11 @@ bool VYR_RenderTextureTiled(VYR_Renderer *renderer, VYR_Texture *texture, const 
     VYR_FPoint corners[] = {{area.x, area.y}, {right, area.y}, {right, bottom}, {area.x, bottom}};
     return QueueQuad(renderer, drawn, uv, corners, VYR_TEXTURE_ADDRESS_WRAP);
   }
-  Tiles columns(area.x, area.w, tile_w, view.w), rows(area.y, area.h, tile_h, view.h);
+  VYR_Rect visible;
+  if (!GetVisibleViewport(renderer, &visible)) return true;
+  float left = float(visible.x - renderer->view->pixel_viewport.x) / pixels.x, right = left + float(visible.w) / pixels.x;
+  float top = float(visible.y - renderer->view->pixel_viewport.y) / pixels.y, bottom = top + float(visible.h) / pixels.y;
+  Tiles columns(area.x, area.w, tile_w, left, right), rows(area.y, area.h, tile_h, top, bottom);
   return rows.Each([&](float y, float h, float down) {
     return columns.Each([&](float x, float w, float across) {
       VYR_FRect from = {source.x, source.y, source.w * across, source.h * down}, to = {x, y, w, h};

@@ -290,6 +290,9 @@ void UpdateColorScale(VYR_Renderer *renderer);
 // The whole viewport, in the view's own units.
 VYR_FRect WholeViewport(const VYR_Renderer *renderer);
 
+// What of the viewport lies inside the output, in pixels of the output. False when nothing does.
+bool GetVisibleViewport(VYR_Renderer *renderer, VYR_Rect *area);
+
 // Views, after something they depend on has changed.
 void VYR_UpdatePixelViewport(VYR_RenderView *view);
 void VYR_UpdatePixelClipRect(VYR_RenderView *view);

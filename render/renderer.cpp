@@ -59,7 +59,10 @@ bool VYR_AddSupportedTextureFormat(VYR_Renderer *renderer, VYR_PixelFormat forma
 }
 
 void UpdateColorScale(VYR_Renderer *renderer) {
-  float white = renderer->target ? renderer->target->SDR_white_point : renderer->SDR_white_point;
+  // Only in linear colour spaces does brightness grow with the numbers.
+  const RenderTexture *target = renderer->target;
+  bool linear = target && target->colorspace == VYR_COLORSPACE_SRGB_LINEAR;
+  float white = linear ? target->SDR_white_point : target ? 1 : renderer->SDR_white_point;
   float scale = renderer->desired_color_scale * white;
   if (scale != renderer->color_scale) renderer->color_queued = false;
   renderer->color_scale = scale;

@@ -8,6 +8,7 @@
 #include <cstdint>
 
 #include "asyncio_p.h"
+#include "base/pause.h"
 #include "frame/opener.h"
 
 static constexpr int64_t kPatience = 30'000'000'000;  // nanoseconds that a worker waits before it leaves
@@ -16,12 +17,24 @@ struct Workers {
   WaitQueue idle;           // its guard is the lock of all that follows
   Line<VYR_AsyncIO> files;  // those with waiting tasks that nobody works on
   int running = 0, waiting = 0, started = 0;
+  int looking = 0;                      // how many are awake and take the next file
+  std::atomic<bool> has_files = false;  // follows files, for a look without the lock
   bool stopping = false;
 };
 static PerOpener<Workers> workers;
 
 static void Lock() { ObtainSemaphore(&workers->idle.guard); }
 static void Unlock() { ReleaseSemaphore(&workers->idle.guard); }
+
+static void AddFile(VYR_AsyncIO *file) {
+  workers->files.Append(file);
+  workers->has_files = true;
+}
+static VYR_AsyncIO *TakeFile() {
+  VYR_AsyncIO *file = workers->files.Take();
+  workers->has_files = !workers->files.Empty();
+  return file;
+}
 
 static VYR_AsyncIOResult Transfer(VYR_IOStream *stream, VYR_AsyncIOOutcome *outcome) {
   if (outcome->offset > INT64_MAX) return VYR_ASYNCIO_FAILURE;
@@ -74,10 +87,20 @@ static void WorkOn(VYR_AsyncIO *file) {
   VYR_AsyncIOResult result = Perform(task);
   Lock();
   file->scheduled = !file->waiting.Empty();
-  if (file->scheduled) workers->files.Append(file);
+  if (file->scheduled) AddFile(file);
   Unlock();
   Complete(task, result);
   Lock();
+}
+
+// New work often comes sooner than this thread could fall asleep and wake up again. False when none came.
+static bool LookForWork() {
+  ++workers->looking;
+  Unlock();
+  for (int tries = 0; tries < 100 && !workers->has_files; ++tries) PauseProcessor();
+  Lock();
+  --workers->looking;
+  return workers->stopping || !workers->files.Empty();
 }
 
 // True when there may be work again. The last one who waits stays.
@@ -92,8 +115,8 @@ static bool WaitForWork() {
 static int Work(void *) {
   Lock();
   while (!workers->stopping) {
-    if (VYR_AsyncIO *file = workers->files.Take()) WorkOn(file);
-    else if (!WaitForWork()) break;
+    if (VYR_AsyncIO *file = TakeFile()) WorkOn(file);
+    else if (!LookForWork() && !WaitForWork()) break;
   }
   --workers->running;
   Waiter *quitter = workers->stopping && !workers->running ? workers->idle.TakeOldest() : nullptr;
@@ -117,7 +140,7 @@ static Waiter *CallWorker() {
   if (Waiter *idle = workers->idle.TakeOldest()) return idle;
   if (workers->running < std::clamp(2 * VYR_GetNumLogicalCPUCores() + 1, 1, 8)) StartWorker();
   if (!workers->running)  // no thread can be had: the caller does it
-    while (VYR_AsyncIO *file = workers->files.Take()) WorkOn(file);
+    while (VYR_AsyncIO *file = TakeFile()) WorkOn(file);
   return nullptr;
 }
 
@@ -132,8 +155,9 @@ void StartAsyncIOTask(VYR_AsyncIOTask *task) {
   Waiter *worker = nullptr;
   if (!file->scheduled) {
     file->scheduled = true;
-    workers->files.Append(file);
-    worker = CallWorker();
+    bool found = workers->looking && workers->files.Empty();
+    AddFile(file);
+    if (!found) worker = CallWorker();
   }
   Unlock();
   WaitQueue::Serve(worker);
@@ -157,7 +181,7 @@ void VYR_QuitAsyncIO() {
     workers->idle.Wait(-1);
     Lock();
   }
-  while (VYR_AsyncIO *file = workers->files.Take()) Cancel(file);
+  while (VYR_AsyncIO *file = TakeFile()) Cancel(file);
   workers->stopping = false;
   Unlock();
 }

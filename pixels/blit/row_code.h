@@ -60,12 +60,15 @@ INLINE void Store(uint8_t *to, U32 value) {
 INLINE U32 AllWords(uint32_t word) { return U32{} + word; }
 INLINE U16 AllHalves(uint16_t half) { return U16{} + half; }
 
-// Fewer than 64 bytes.
+// Fewer than kRoom bytes, which are at most 64.
+template <int kRoom>
 INLINE void CopySome(uint8_t *to, const uint8_t *from, ptrdiff_t count) {
   auto copy = [&]<int size>() INLINED {
-    if (!(count & size)) return;
-    memcpy(to, from, size);
-    to += size, from += size;
+    if constexpr (size < kRoom) {
+      if (!(count & size)) return;
+      memcpy(to, from, size);
+      to += size, from += size;
+    }
   };
   copy.template operator()<32>();
   copy.template operator()<16>();
@@ -88,16 +91,19 @@ INLINE void Run(const Rows &rows, auto step) {
     uint8_t *to = row_to;
     const uint8_t *source = row_from;
     ptrdiff_t count = width;
+    // The rows of a sprite lie far apart on the screen; fetched early, they are there in time.
+    const uint8_t *ahead = to + 4 * to_pitch;
+    __builtin_prefetch(ahead), __builtin_prefetch(ahead + 64), __builtin_prefetch(ahead + width * kToBytes - 1);
     if constexpr (kStep == 1) {
       for (; count > 0; --count, to += kToBytes, source += kSourceBytes) step(to, to, source);
     } else {
       alignas(32) uint8_t made[kStep * kToBytes];
       auto few = [&](ptrdiff_t n) INLINED {
         alignas(32) uint8_t old[kStep * kToBytes] = {}, from[kStep * kSourceBytes] = {};
-        CopySome(old, to, n * kToBytes);
-        CopySome(from, source, n * kSourceBytes);
+        CopySome<kStep * kToBytes>(old, to, n * kToBytes);
+        CopySome<kStep * kSourceBytes>(from, source, n * kSourceBytes);
         step(made, old, from);
-        CopySome(to, made, n * kToBytes);
+        CopySome<kStep * kToBytes>(to, made, n * kToBytes);
       };
       // Short rows are done at once. Long ones begin with as many pixels as bring the others to aligned stores.
       ptrdiff_t some = count;
@@ -269,21 +275,21 @@ class Prepared {
 #endif
 };
 
-// s and d together.
+// The words s and those of the destination together. The latter are only read when they matter: they may be far away.
 template <CombineMode mode>
-INLINE U32 Mixed(U32 s, U32 d, const Prepared &p) {
-  if constexpr (mode == kCopy) {
-    return s;
-  } else if constexpr (mode == kCopyColors) {
+INLINE U32 Mixed(U32 s, const uint8_t *old, const Prepared &p) {
+  if constexpr (mode == kCopy) return s;
+  // Most parts of most pictures are either opaque or empty.
+  if constexpr (mode == kBlend || mode == kMix || mode == kBlendPremultiplied)
+    if (AllSet(s, p.alpha)) return s;
+  const U32 d = Load(old);
+  if constexpr (mode == kCopyColors) {
     return (s & ~p.alpha) | (d & p.alpha);
   } else if constexpr (mode == kAverage) {
     return (s & d) + ((s ^ d) >> 1 & 0x7F7F7F7F);
   } else if constexpr (mode == kAddPremultiplied) {
     return AddBytes(s & ~p.alpha, d);
   } else {
-    // Most parts of most pictures are either opaque or empty.
-    if constexpr (mode == kBlend || mode == kMix || mode == kBlendPremultiplied)
-      if (AllSet(s, p.alpha)) return s;
     if constexpr (mode == kBlend || mode == kMix || mode == kAdd)
       if (AllClear(s, p.alpha)) return d;
     if constexpr (mode == kBlendPremultiplied)
@@ -317,12 +323,12 @@ template <CombineMode mode, bool modulated, bool keyed>
 void Combine(const Rows &rows, const Combination &how) {
   const Prepared p(how);
   Run<kWords, 4, 4>(rows, [&](uint8_t *to, const uint8_t *old, const uint8_t *from) INLINED {
-    const U32 raw = Load(from), d = mode != kCopy || keyed ? Load(old) : U32{};
+    const U32 raw = Load(from);
     U32 s = (p.Turn(raw) & p.take) | p.set;
     if constexpr (modulated)
       s = Join(Each(Split(s), p.modulate, [](U16 x, U16 y) INLINED { return Multiply255(x, y); }));
-    U32 result = (Mixed<mode>(s, d, p) & p.keep) | p.fill;
-    if constexpr (keyed) result = (raw & p.key_mask) == p.key ? d : result;
+    U32 result = (Mixed<mode>(s, old, p) & p.keep) | p.fill;
+    if constexpr (keyed) result = (raw & p.key_mask) == p.key ? Load(old) : result;
     Store(to, result);
   });
 }

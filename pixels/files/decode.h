@@ -5,8 +5,8 @@
 #include "reader.h"
 
 // PNG to a buffer of 8-bit channels (1: grey, 2: grey and alpha, 3: RGB, 4: RGBA), which the caller frees with
-// VYR_FreeMemory; null with an error. With a palette of 256 entries, pictures that have one give an index for each
-// pixel and fill in their colours.
+// VYR_FreeMemory; null with an error. Pictures with a palette give one index for each pixel, 0 components, and their
+// colours in the 256 entries of palette.
 uint8_t *VYR_DecodePNG(VYR_ImageReader *reader, int *width, int *height, int *components, VYR_Color *palette);
 
 // JPEG, which must have the size given, to bytes of RGBA, or to the two planes of NV12. False with an error.

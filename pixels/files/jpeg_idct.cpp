@@ -77,8 +77,7 @@ INLINE void StoreColumns(const UnsignedInts8 *columns, uint8_t *out, size_t stri
   Bytes16 pairs[4];
 #pragma GCC unroll 4
   for (int i = 0; i < 4; ++i) {
-    constexpr int kFirst = kLittle ? 0 : 8;
-    Ints8 pair = ClampedToByte((Ints8)columns[i]) << kFirst | ClampedToByte((Ints8)columns[i + 4]) << (8 - kFirst);
+    Ints8 pair = ClampedToByte((Ints8)columns[i]) | ClampedToByte((Ints8)columns[i + 4]) << 8;
     pairs[i] = (Bytes16) __builtin_convertvector(pair, Shorts8);
   }
   Bytes16 even[] = {Low(pairs[0], pairs[2]), High(pairs[0], pairs[2])};

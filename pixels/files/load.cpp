@@ -67,21 +67,14 @@ static VYR_Surface *GreyAlphaSurface(uint8_t *pixels, int width, int height) {
   return surface;
 }
 
-static bool HasPalette(VYR_IOStream *stream, int64_t start) {
-  uint8_t header[26];
-  bool read = VYR_ReadIO(stream, header, sizeof header) == sizeof header;
-  VYR_SeekIO(stream, start, VYR_IO_SEEK_START);
-  return read && !memcmp(header + 12, "IHDR", 4) && header[25] == 3;
-}
-
-static VYR_Surface *LoadImageSurface(VYR_IOStream *stream, bool paletted) {
+static VYR_Surface *VYR_LoadImageSurfaceFromStream(VYR_IOStream *stream) {
   VYR_ImageReader reader(stream);
   int width, height, components;
   VYR_Color colors[256];
   memset(colors, 255, sizeof colors);
-  uint8_t *pixels = VYR_DecodePNG(&reader, &width, &height, &components, paletted ? colors : nullptr);
+  uint8_t *pixels = VYR_DecodePNG(&reader, &width, &height, &components, colors);
   if (!pixels) return nullptr;
-  if (paletted) return PalettedSurface(pixels, width, height, colors);
+  if (components == 0) return PalettedSurface(pixels, width, height, colors);
   if (components == 1) return GreySurface(pixels, width, height);
   if (components == 2) return GreyAlphaSurface(pixels, width, height);
   return SurfaceOver(pixels, width, height, components,
@@ -95,7 +88,7 @@ VYR_Surface *VYR_LoadPNGFromStream(VYR_IOStream *stream, bool close_stream) {
     VYR_SetError("File is not a PNG file");
   } else {
     int64_t start = VYR_TellIO(stream);
-    surface = LoadImageSurface(stream, HasPalette(stream, start));
+    surface = VYR_LoadImageSurfaceFromStream(stream);
     if (!surface) VYR_SeekIO(stream, start, VYR_IO_SEEK_START);
   }
   if (close_stream) VYR_CloseIO(stream);

@@ -27,10 +27,7 @@ constexpr Pass kAdam7[] = {{0, 0, 8, 8}, {4, 0, 8, 8}, {0, 4, 4, 8}, {2, 0, 4, 4
 
 class PNGDecoder {
  public:
-  // palette: where the colours go when the picture shall stay indexed, else null.
-  PNGDecoder(VYR_ImageReader *reader, VYR_Color *palette) : reader_(*reader), indexed_(palette) {
-    palette_ = palette ? palette : own_palette_;
-  }
+  PNGDecoder(VYR_ImageReader *reader, VYR_Color *palette) : reader_(*reader), palette_(palette) {}
 
   uint8_t *Decode(int *width, int *height, int *components) {
     if (!ReadChunks() || !Unpack()) return nullptr;
@@ -38,7 +35,7 @@ class PNGDecoder {
     reader_.GiveBack();
     *width = int(width_);
     *height = int(height_);
-    *components = output_;
+    *components = color_type_ == 3 ? 0 : output_;
     return pixels_.Take();
   }
 
@@ -114,7 +111,6 @@ class PNGDecoder {
     if (color_type_ == 3) {
       if (!colors_ || length > uint32_t(colors_)) return Corrupt();
       for (uint32_t i = 0; i < length; ++i) palette_[i].a = reader_.Get8();
-      palette_alpha_ = true;
       return true;
     }
     if (components_ % 2 == 0 || length != 2u * components_) return Corrupt();
@@ -161,7 +157,7 @@ class PNGDecoder {
     if (!raw || !Decompress(raw.Get(), raw_size)) return false;
     data_.Reset();
 
-    output_ = color_type_ != 3 ? components_ + has_key_ : indexed_ ? 1 : 3 + palette_alpha_;
+    output_ = components_ + has_key_;
     size_t row_size = size_t(width_) * output_, line_size = RowBytes(width_) + kFilterSlack;
     pixels_.Reset(static_cast<uint8_t *>(VYR_AllocateMemory(row_size * height_ + kFilterSlack)));
     OwnedMemory<uint8_t> lines(static_cast<uint8_t *>(VYR_AllocateZeroedMemory(4, std::max(line_size, row_size))));
@@ -201,7 +197,7 @@ class PNGDecoder {
     uint32_t width = PassWidth(pass), height = PassHeight(pass);
     size_t bytes = RowBytes(width), row_size = size_t(width_) * output_;
     int unit = std::max(1, components_ * depth_ / 8);
-    bool direct = !interlaced_ && depth_ == 8 && output_ == components_ && (color_type_ != 3 || indexed_);
+    bool direct = !interlaced_ && depth_ == 8 && !has_key_;
     const uint8_t *prior = lines;
     for (uint32_t y = 0; y < height; ++y, raw += bytes + 1) {
       uint8_t *row = pixels_.Get() + (size_t(pass.y) + size_t(y) * pass.step_y) * row_size;
@@ -223,8 +219,7 @@ class PNGDecoder {
   }
 
   void Expand(const uint8_t *line, uint8_t *out, uint32_t width) const {
-    if (color_type_ == 3) return ExpandIndices(line, out, width);
-    if (depth_ < 8) return ExpandGrey(line, out, width);
+    if (depth_ < 8) return ExpandBits(line, out, width);
     int bytes = depth_ / 8;
     for (uint32_t x = 0; x < width; ++x) {
       bool is_key = has_key_;
@@ -236,37 +231,20 @@ class PNGDecoder {
     }
   }
 
-  int Sample(const uint8_t *line, uint32_t x) const {
-    uint32_t bit = x * depth_;
-    return line[bit / 8] >> (8 - depth_ - bit % 8) & ((1 << depth_) - 1);
-  }
-
-  void ExpandGrey(const uint8_t *line, uint8_t *out, uint32_t width) const {
-    int scale = 255 / ((1 << depth_) - 1), key = key_[0] & ((1 << depth_) - 1);
-    for (uint32_t x = 0; x < width; ++x) {
-      int sample = Sample(line, x);
+  // Greys fill the range of a byte; indices stay as they are.
+  void ExpandBits(const uint8_t *line, uint8_t *out, uint32_t width) const {
+    int most = (1 << depth_) - 1, scale = color_type_ == 3 ? 1 : 255 / most, key = key_[0] & most;
+    for (uint32_t x = 0, bit = 0; x < width; ++x, bit += depth_) {
+      int sample = line[bit / 8] >> (8 - depth_ - bit % 8) & most;
       *out++ = uint8_t(sample * scale);
       if (has_key_) *out++ = sample == key ? 0 : 255;
     }
   }
 
-  void ExpandIndices(const uint8_t *line, uint8_t *out, uint32_t width) const {
-    for (uint32_t x = 0; x < width; ++x) {
-      int index = depth_ == 8 ? line[x] : Sample(line, x);
-      if (indexed_) {
-        *out++ = uint8_t(index);
-      } else {
-        memcpy(out, &palette_[index], output_);
-        out += output_;
-      }
-    }
-  }
-
   VYR_ImageReader &reader_;
-  bool indexed_;
-  VYR_Color *palette_, own_palette_[256] = {};
+  VYR_Color *palette_;
   int colors_ = 0;
-  bool palette_alpha_ = false, has_key_ = false, raw_deflate_ = false, interlaced_ = false, have_data_ = false;
+  bool has_key_ = false, raw_deflate_ = false, interlaced_ = false, have_data_ = false;
   uint16_t key_[3] = {};
   uint32_t width_ = 0, height_ = 0;
   int depth_ = 0, color_type_ = 0, components_ = 0, output_ = 0;

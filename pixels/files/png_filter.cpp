@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr int kLow = std::endian::native == std::endian::little ? 0 : 1;  // the lower byte of a number
-
 // One pixel in the first four places; what lies in the others doesn't matter. Of three bytes, the
 // slack pays for the fourth.
 INLINE Shorts8 LoadPixel(const uint8_t *from) { return Widened(LoadBytes4(from)); }
@@ -55,8 +53,8 @@ INLINE void RestoreVectors(const uint8_t *in, const uint8_t *above, uint8_t *out
   for (size_t i = 0; i < bytes; i += kUnit) {
     Shorts8 up = LoadPixel(above + i);
     left = (LoadPixel(in + i) + Filter::Guess(left, up, corner)) & 255;
-    Bytes16 packed = __builtin_shufflevector((Bytes16)left, (Bytes16)left, kLow, kLow + 2, kLow + 4, kLow + 6, 0, 0, 0,
-                                             0, 0, 0, 0, 0, 0, 0, 0, 0);
+    Bytes16 packed = (Bytes16)left;
+    packed = __builtin_shufflevector(packed, packed, 0, 2, 4, 6, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0);
     memcpy(out + i, &packed, 4);
     corner = up;
   }

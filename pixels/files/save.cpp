@@ -44,12 +44,12 @@ bool CheckSource(VYR_Surface *surface) {
   return (surface->w > 0 && surface->h > 0) || VYR_SetError("An empty surface can't be saved");
 }
 
-struct BMPSave {
+struct VYR_BMPSaveState {
   SaveSource source;
   bool with_alpha = false, legacy = false;
 };
 
-bool PrepareBMP(BMPSave *save, VYR_Surface *surface) {
+bool VYR_PrepareBMPSave(VYR_BMPSaveState *save, VYR_Surface *surface) {
   if (!CheckSource(surface)) return false;
   unsigned bits = IsPacked(surface->format) ? BitsOf(surface->format) : 0;
   save->with_alpha = bits >= 8 && (HasAlpha(surface->format) || VYR_SurfaceHasColorKey(surface));
@@ -64,7 +64,7 @@ bool PrepareBMP(BMPSave *save, VYR_Surface *surface) {
 constexpr int kFileHeader = 14, kLegacyHeader = 40, kAlphaHeader = 124;
 
 // Both headers and the palette; returns their size.
-size_t MakeBMPHeaders(const BMPSave &save, uint8_t *header) {
+size_t MakeBMPHeaders(const VYR_BMPSaveState &save, uint8_t *header) {
   const SaveSource &source = save.source;
   const VYR_Palette *palette = source.Palette();
   int info_size = save.with_alpha && !save.legacy ? kAlphaHeader : kLegacyHeader,
@@ -98,7 +98,7 @@ size_t MakeBMPHeaders(const BMPSave &save, uint8_t *header) {
 
 bool WriteAll(VYR_IOStream *stream, const void *data, size_t size) { return VYR_WriteIO(stream, data, size) == size; }
 
-bool WriteBMP(BMPSave *save, VYR_IOStream *stream) {
+bool VYR_WriteBMP(VYR_BMPSaveState *save, VYR_IOStream *stream) {
   if (!save->source.Lock()) return false;
   uint8_t header[kFileHeader + kAlphaHeader + 4 * 256];
   if (!WriteAll(stream, header, MakeBMPHeaders(*save, header))) return false;
@@ -195,16 +195,16 @@ bool CloseAfter(VYR_IOStream *stream, bool close_stream, bool result) {
 }  // namespace
 
 bool VYR_SaveBMPToStream(VYR_Surface *surface, VYR_IOStream *stream, bool close_stream) {
-  BMPSave save{SaveSource(surface)};
-  bool saved = PrepareBMP(&save, surface) && (stream ? WriteBMP(&save, stream) : InvalidParameter("dst"));
+  VYR_BMPSaveState save{SaveSource(surface)};
+  bool saved = VYR_PrepareBMPSave(&save, surface) && (stream ? VYR_WriteBMP(&save, stream) : InvalidParameter("dst"));
   return stream ? CloseAfter(stream, close_stream, saved) : false;
 }
 
 bool VYR_SaveBMP(VYR_Surface *surface, const char *file) {
-  BMPSave save{SaveSource(surface)};
-  if (!PrepareBMP(&save, surface)) return false;
+  VYR_BMPSaveState save{SaveSource(surface)};
+  if (!VYR_PrepareBMPSave(&save, surface)) return false;
   VYR_IOStream *stream = morphos_file_open(file, "wb");
-  return stream && CloseAfter(stream, true, WriteBMP(&save, stream));
+  return stream && CloseAfter(stream, true, VYR_WriteBMP(&save, stream));
 }
 
 bool VYR_SavePNGToStream(VYR_Surface *surface, VYR_IOStream *stream, bool close_stream) {

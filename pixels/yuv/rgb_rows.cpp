@@ -29,11 +29,6 @@ constexpr ToYUV kToYUV[] = {
     {16, {0.1826f, 0.6142f, 0.062f}, {-0.1006f, -0.3386f, 0.4392f}, {0.4392f, -0.3989f, -0.0403f}},
     {0, {0.2627f, 0.678f, 0.0593f}, {-0.1395f, -0.36f, 0.4995f}, {0.4995f, -0.4593f, -0.0402f}}};
 
-constexpr PixelOrder Reversed(PixelOrder order) {
-  constexpr PixelOrder kReversed[] = {PixelOrder::kBGRA, PixelOrder::kRGBA, PixelOrder::kABGR, PixelOrder::kARGB};
-  return kReversed[int(order)];
-}
-
 // Converts 32 pixels at a time. Numbers have six bits of fraction and no sign: channels are raised so that none falls
 // below 0, and none reaches 65536 then. What is less than 0 on the way wraps around, and back.
 class PixelConverter {
@@ -53,7 +48,7 @@ class PixelConverter {
     Words16 blue = WidenedAll(u) - middle_, red = WidenedAll(v) - middle_;
     Bytes32 r = Channel(luma, red * v_to_r_), g = Channel(luma, blue * u_to_g_ + red * v_to_g_);
     Bytes32 b = Channel(luma, blue * u_to_b_), a = Bytes32{} + 255;
-    switch (kLittle ? kOrder : Reversed(kOrder)) {
+    switch (kOrder) {
       case PixelOrder::kARGB:
         return StorePixels(b, g, r, a, out);
       case PixelOrder::kABGR:

@@ -347,8 +347,8 @@ TEST(Drawing, SurvivesStrangeNumbers) {
   VYR_SetRenderDrawColor(canvas.renderer, 9, 9, 9, 255);
   VYR_SetRenderDrawBlendMode(canvas.renderer, VYR_BLEND_NONE);
   VYR_RenderPoint(canvas.renderer, 31, 31);
-  // Deep inside a texture: its 11th column alone fills the surface.
-  VYR_FRect deep = {-1050000, -1050000, 2400000, 2400000};
+  // Deep inside a texture: one texel alone fills the surface.
+  VYR_FRect deep = {-105000, -105000, 240000, 240000};
   VYR_RenderTexture(canvas.renderer, sprite, nullptr, &deep);
   VYR_FlushRenderer(canvas.renderer);
   EXPECT_NE(canvas.Pixel(31, 31), 0x090909u);

@@ -45,6 +45,7 @@ struct Block {
   int pitch, h;
 };
 
+namespace {  // another file has a Canvas too
 class Canvas {
  public:
   Canvas(int width, int height, VYR_PixelFormat format) : surface_(Empty(width, height, format)) {
@@ -76,6 +77,7 @@ class Canvas {
  private:
   Picture surface_;
 };
+}  // namespace
 
 // The largest difference of a channel.
 static int Difference(const Picture &a, const Picture &b, int x = 0) {

@@ -9,6 +9,8 @@
 #include <vyr3/vyr3.h>
 
 #include <algorithm>
+#include <atomic>
+#include <cstring>
 #include <functional>
 #include <string>
 #include <thread>
@@ -188,6 +190,55 @@ TEST_F(MorphOS, BringsTheMouse) {
   for (const VYR_Event &event : Take())
     if (event.type == VYR_EVENT_MOUSE_MOTION) steps += event.motion.xrel;
   EXPECT_EQ(steps, -5000);
+}
+
+TEST_F(MorphOS, ShowsTheApplicationsCursor) {
+  VYR_Window *window = Create("Cursor", 50, 60, 320, 200);
+  VYR_Surface *picture = VYR_CreateSurface(17, 9, VYR_PIXELFORMAT_ARGB8888);
+  VYR_FillSurfaceRect(picture, nullptr, 0xFF00FF00);
+  VYR_Cursor *cursor = VYR_CreateColorCursor(picture, 5, 3);
+  VYR_DestroySurface(picture);
+  ASSERT_TRUE(cursor && VYR_SetCursor(cursor)) << VYR_GetError();
+  const Window *win = SystemWindowOf(window);
+  const int left = win->LeftEdge + win->BorderLeft, top = win->TopEdge + win->BorderTop;
+  auto shows_at = [](int x, int y) { return TakePicture().At(x, y) == 0xFF00FF00; };
+  MoveMouseInWindow(SystemWindowOf(window), 100, 100);
+  Take();
+  EXPECT_TRUE(shows_at(left + 95, top + 97) && shows_at(left + 111, top + 105));
+  EXPECT_FALSE(shows_at(left + 94, top + 97) || shows_at(left + 112, top + 105));
+  VYR_HideCursor();
+  EXPECT_FALSE(shows_at(left + 100, top + 100));
+  VYR_ShowCursor();
+  EXPECT_TRUE(shows_at(left + 100, top + 100));
+  MoveMouseInWindow(SystemWindowOf(window), 100, -5);  // the title bar has the system's own
+  Take();
+  EXPECT_FALSE(shows_at(left + 100, top - 5));
+  MoveMouseInWindow(SystemWindowOf(window), 100, 100);
+  Take();
+  VYR_DestroyCursor(cursor);
+  EXPECT_FALSE(shows_at(left + 111, top + 105));
+}
+
+TEST_F(MorphOS, TakesTheUsersDoubleClickTime) {
+  const std::string folder = HostPath("ENV:") + "/sys";
+  ASSERT_TRUE(VYR_CreateDirectory(folder.c_str())) << VYR_GetError();
+  const std::pair<const char *, const char *> cases[] = {
+      {"DoubleClickS=1 DoubleClickM=200000", "1200"},
+      {"Pointer=a RMBEmulationQualifier=b DoubleClickS=0 DoubleClickM=300999 and more", "300"},
+      {"DoubleClickS=1", "500"},
+      {"DoubleClickS=2000000000 DoubleClickM=0", "60000"},
+      {"DoubleClickS=-5 DoubleClickM=0", "0"},
+      {"DoubleClickS", "500"},
+      {"", "500"},
+  };
+  for (const auto &[settings, expected] : cases) {
+    VYR_Quit();
+    VYR_ResetHints();
+    ASSERT_TRUE(VYR_SaveFile("ENV:sys/mouse.conf", settings, strlen(settings))) << VYR_GetError();
+    ASSERT_TRUE(VYR_Init(VYR_INIT_VIDEO));
+    EXPECT_STREQ(VYR_GetHint("VYR_MOUSE_DOUBLE_CLICK_TIME"), expected) << settings;
+  }
+  VYR_RemovePath((folder + "/mouse.conf").c_str());
 }
 
 TEST_F(MorphOS, AgreesWithTheUserAboutPlaceAndSize) {

@@ -26,8 +26,8 @@ void MOS_HandleActivation(VYR_VideoDevice *device, VYR_Window *window, bool acti
 }
 
 void MOS_HandleBrokerMessages(VYR_VideoDevice *device) {
-  MOS_TRACE_ENTRY();
   while (Message *message = GetMsg(&DriverData(device)->broker_port)) {
+    MOS_TRACE_ENTRY();
     auto *command = reinterpret_cast<CxMsg *>(message);
     uint32_t id = CxMsgID(command), type = CxMsgType(command);
     ReplyMsg(message);
@@ -54,8 +54,8 @@ static void TakeDrop(const AppMessage *message, const WindowRef &window) {
 }
 
 void MOS_CheckWBEvents(VYR_VideoDevice *device) {
-  MOS_TRACE_ENTRY();
   while (auto *message = static_cast<AppMessage *>(GetMsg(&DriverData(device)->app_port))) {
+    MOS_TRACE_ENTRY();
     // It may be late: the window went, and another may have its address.
     VYR_Window *window = FindWindow(VYR_WindowID(message->user_data));
     if (window && message->kind == AMTYPE_APPWINDOW) TakeDrop(message, WindowRef(window));
@@ -94,10 +94,10 @@ static void MOS_ShowApp(VYR_VideoDevice *device) {
 }
 
 void MOS_HandleScreenNotify(VYR_VideoDevice *device) {
-  MOS_TRACE_ENTRY();
   MOS_VideoData *driver = DriverData(device);
   for (;;) {
     while (auto *message = static_cast<ScreenNotifyMessage *>(GetMsg(&driver->notify_port))) {
+      MOS_TRACE_ENTRY();
       if (message->value == 0) MOS_HideApp(device);
       if (message->value == 1) MOS_ShowApp(device);
       ReplyMsg(message);  // the Workbench waits for that

@@ -144,25 +144,26 @@ static uint32_t PortSignals(const MOS_VideoData *driver) {
 }
 
 static void HandleBreak(MOS_VideoData *driver, bool pressed) {
-  if (pressed) SetSignal(0, kBreakSignals);
   bool first = pressed && !driver->break_seen;
   driver->break_seen = pressed;
   if (first) VYR_SendAppEvent(VYR_EVENT_QUIT);
 }
 
+// Signals are cleared before the ports are emptied, so none is lost: what comes later raises its signal again. All
+// ports are looked at even without a signal, since an outer pump may have taken it.
 void MOS_PumpEvents(VYR_VideoDevice *device) {
   MOS_VideoData *driver = DriverData(device);
   if (FindTask(nullptr) != driver->owner_task) return;
-  const uint32_t signals = SetSignal(0, 0);
+  const uint32_t signals = SetSignal(0, PortSignals(driver) | kBreakSignals);
   if (!driver->app_hidden) {
-    if (signals & SignalMask(driver->user_port)) PumpWindows(device);
+    PumpWindows(device);
     for (VYR_Window *window = device->windows; window; window = window->next) {
       if (SystemWindow(window) && DriverData(window)->grab_wanted) MOS_UpdateWindowGrabState(DriverData(window));
     }
   }
-  if (signals & SignalMask(driver->notify_port) && driver->workbench_client) MOS_HandleScreenNotify(device);
-  if (signals & SignalMask(driver->broker_port)) MOS_HandleBrokerMessages(device);
-  if (signals & SignalMask(driver->app_port)) MOS_CheckWBEvents(device);
+  if (driver->workbench_client) MOS_HandleScreenNotify(device);
+  MOS_HandleBrokerMessages(device);
+  MOS_CheckWBEvents(device);
   HandleBreak(driver, signals & kBreakSignals);
 }
 
@@ -187,24 +188,14 @@ static uint32_t WaitAtMost(MOS_VideoData *driver, uint32_t signals, int64_t time
   return got;
 }
 
-// Signals are cleared before the ports are looked at, and raised again for the pump: so nothing is lost between them.
 int MOS_WaitEventTimeout(VYR_VideoDevice *device, int64_t timeout) {
   MOS_VideoData *driver = DriverData(device);
   if (FindTask(nullptr) != driver->owner_task) return -1;
-  const uint32_t ports = PortSignals(driver);
-  SetSignal(0, ports);
-  uint32_t pending = 0;
-  for (const MsgPort *port : {&driver->user_port, &driver->app_port, &driver->notify_port, &driver->broker_port}) {
-    if (!IsListEmpty(&port->messages)) pending |= SignalMask(*port);
-  }
-  if (pending) return SetSignal(pending, pending), 1;
-  if (!timeout) return 0;
+  const uint32_t for_pump = PortSignals(driver) | kBreakSignals, news = for_pump | 1u << driver->wakeup_signal;
+  if (!timeout) return bool(SetSignal(0, 0) & for_pump);
   if (timeout > 0 && !resources->timer.device) return -1;
-  const uint32_t fresh_breaks = kBreakSignals & ~SetSignal(0, 0);  // the pump has seen the others
-  const uint32_t news = ports | fresh_breaks | 1u << driver->wakeup_signal;
   const uint32_t got = timeout < 0 ? Wait(news) : WaitAtMost(driver, news, timeout);
-  const uint32_t for_pump = got & (ports | kBreakSignals);
-  SetSignal(for_pump, for_pump);
+  SetSignal(got & for_pump, got & for_pump);
   return bool(got & news);
 }
 

@@ -134,8 +134,19 @@ static FullscreenResult Settle(VYR_VideoDevice *device, const WindowRef &ref) {
   return kFullscreenDone;
 }
 
+// Whether there is nothing left to do: the screen's mode may have changed with the window on it.
+static bool FillsScreen(VYR_VideoDevice *device, VYR_Window *window, VYR_DisplayID target) {
+  const Window *win = SystemWindow(window);
+  if (!win || !(window->flags & VYR_WINDOW_FULLSCREEN)) return false;
+  const Screen *custom = DriverData(device)->custom_screen;
+  const VYR_Rect inner = InnerBox(win);
+  return (!custom || win->screen == custom) && MOS_GetDisplayForWindow(device, window) == target &&
+         inner.w == win->screen->Width && inner.h == win->screen->Height;
+}
+
 static FullscreenResult EnterFullscreen(VYR_VideoDevice *device, VYR_Window *window, VYR_DisplayID target) {
   const WindowRef ref(window);
+  if (FillsScreen(device, window, target)) return window->pending_displayID = 0, Settle(device, ref);
   if (window->flags & VYR_WINDOW_MAXIMIZED) DriverData(window)->was_maximized = true;
   VYR_SendWindowEvent(window, VYR_EVENT_WINDOW_ENTER_FULLSCREEN, 0, 0);
   if (!DriverData(ref.Get())) return kFullscreenDone;

@@ -1,0 +1,128 @@
+// Renderers on windows, on the driver without a screen.
+#include <gtest/gtest.h>
+
+#include "scene.h"
+
+class RendererOnWindow : public testing::Test {
+ protected:
+  void SetUp() override {
+    VYR_SetHint("VYR_VIDEO_DRIVER", "dummy");
+    ASSERT_TRUE(VYR_Init(VYR_INIT_VIDEO)) << VYR_GetError();
+    ASSERT_TRUE(VYR_CreateWindowAndRenderer("", 320, 200, 0, &window, &renderer)) << VYR_GetError();
+  }
+  void TearDown() override {
+    VYR_Quit();
+    VYR_ResetHints();
+  }
+  // The colour in the middle of a picture's left edge, and whether all of it has that colour.
+  uint32_t OnlyColor(const VYR_Rect *area) {
+    VYR_Surface *picture = VYR_RenderReadPixels(renderer, area);
+    EXPECT_TRUE(picture) << VYR_GetError();
+    uint32_t color = Canvas::ColorAt(picture, 0, 0);
+    for (int y = 0; y < picture->h; ++y)
+      for (int x = 0; x < picture->w; ++x) EXPECT_EQ(Canvas::ColorAt(picture, x, y), color) << x << "," << y;
+    VYR_DestroySurface(picture);
+    return color;
+  }
+  void Fill(uint8_t r, uint8_t g, uint8_t b) {
+    VYR_SetRenderDrawColor(renderer, r, g, b, 255);
+    VYR_RenderFillRect(renderer, nullptr);
+  }
+
+  VYR_Window *window;
+  VYR_Renderer *renderer;
+};
+
+TEST_F(RendererOnWindow, ShowsTheSameScene) {
+  DrawScene(renderer);
+  VYR_Surface *picture = VYR_RenderReadPixels(renderer, nullptr);
+  EXPECT_EQ(CountWrongPixels(picture), 0);
+  VYR_DestroySurface(picture);
+  EXPECT_TRUE(VYR_RenderPresent(renderer)) << VYR_GetError();
+}
+
+// The size changes while a texture is drawn into: its picture once landed in the window, or was cut to the window's view.
+TEST_F(RendererOnWindow, MayChangeItsSizeAtAnyTime) {
+  VYR_SetRenderLogicalPresentation(renderer, 100, 100, VYR_LOGICAL_PRESENTATION_LETTERBOX);
+  VYR_Texture *target = VYR_CreateTexture(renderer, VYR_PIXELFORMAT_XRGB8888, VYR_TEXTUREACCESS_TARGET, 40, 30);
+  ASSERT_TRUE(VYR_SetRenderTarget(renderer, target)) << VYR_GetError();
+  Fill(255, 0, 0);
+  ASSERT_TRUE(VYR_SetWindowSize(window, 600, 400));
+  Fill(0, 255, 0);
+  EXPECT_EQ(OnlyColor(nullptr), 0x00FF00u);
+  ASSERT_TRUE(VYR_SetRenderTarget(renderer, nullptr));
+
+  int w, h;
+  VYR_FRect logical;
+  EXPECT_TRUE(VYR_GetRenderOutputSize(renderer, &w, &h) && w == 600 && h == 400) << w << " " << h;
+  EXPECT_TRUE(VYR_GetRenderLogicalPresentationRect(renderer, &logical) && logical.x == 100 && logical.w == 400);
+  VYR_RenderClear(renderer);
+  Fill(0, 0, 255);
+  VYR_Rect bar = {0, 0, 100, 400}, middle = {100, 0, 400, 400};
+  EXPECT_EQ(OnlyColor(&middle), 0x0000FFu);
+  VYR_SetRenderLogicalPresentation(renderer, 0, 0, VYR_LOGICAL_PRESENTATION_DISABLED);
+  EXPECT_EQ(OnlyColor(&bar), 0x00FF00u);
+  EXPECT_TRUE(VYR_RenderPresent(renderer));
+}
+
+TEST_F(RendererOnWindow, OutlivesItsWindow) {
+  VYR_Texture *texture = VYR_CreateTexture(renderer, VYR_PIXELFORMAT_XRGB8888, VYR_TEXTUREACCESS_TARGET, 4, 4);
+  VYR_SetRenderTarget(renderer, texture);
+  VYR_RenderClear(renderer);
+  VYR_DestroyWindow(window);
+  const char *gone = "Renderer's window has been destroyed, can't use further";
+  EXPECT_FALSE(VYR_GetRendererName(renderer));
+  EXPECT_STREQ(VYR_GetError(), gone);
+  EXPECT_FALSE(VYR_FlushRenderer(renderer));
+  EXPECT_FALSE(VYR_RenderPresent(renderer));
+  EXPECT_STREQ(VYR_GetError(), gone);
+  VYR_DestroyRenderer(renderer);
+}
+
+TEST_F(RendererOnWindow, PutsEventsWhereTheyWouldBeDrawn) {
+  VYR_SetRenderLogicalPresentation(renderer, 100, 100, VYR_LOGICAL_PRESENTATION_LETTERBOX);  // from (60, 0), twice as large
+  VYR_WindowID id = VYR_GetWindowID(window);
+  VYR_Event event = {};
+  event.type = VYR_EVENT_MOUSE_MOTION;
+  event.motion.windowid = id;
+  event.motion.x = 60 + 2 * 30, event.motion.y = 2 * 20, event.motion.xrel = -10, event.motion.yrel = 4;
+  ASSERT_TRUE(VYR_ConvertEventToRenderCoordinates(renderer, &event));
+  EXPECT_TRUE(event.motion.x == 30 && event.motion.y == 20 && event.motion.xrel == -5 && event.motion.yrel == 2);
+  event.motion.windowid = id + 1;
+  ASSERT_TRUE(VYR_ConvertEventToRenderCoordinates(renderer, &event));
+  EXPECT_TRUE(event.motion.x == 30 && event.motion.xrel == -5) << "another window's event";
+
+  event = {};
+  event.type = VYR_EVENT_MOUSE_WHEEL;
+  event.wheel.windowid = id;
+  event.wheel.mouse_x = 50, event.wheel.mouse_y = 10, event.wheel.x = 3;
+  ASSERT_TRUE(VYR_ConvertEventToRenderCoordinates(renderer, &event));
+  EXPECT_TRUE(event.wheel.mouse_x == -5 && event.wheel.mouse_y == 5 && event.wheel.x == 3) << "in the bar beside the picture";
+
+  event = {};
+  event.type = VYR_EVENT_FINGER_MOTION;
+  event.finger.x = 0.5f, event.finger.y = 0.25f, event.finger.dx = 0.125f, event.finger.dy = -0.5f;
+  ASSERT_TRUE(VYR_ConvertEventToRenderCoordinates(renderer, &event));
+  EXPECT_TRUE(event.finger.x == 50 && event.finger.y == 25 && event.finger.dx == 20 && event.finger.dy == -50);
+}
+
+TEST_F(RendererOnWindow, KeepsThePace) {
+  auto time = [this](int pictures) {
+    uint64_t start = VYR_GetTicksNS();
+    for (int i = 0; i < pictures; ++i) EXPECT_TRUE(VYR_RenderPresent(renderer));
+    return (VYR_GetTicksNS() - start) / 1000000;
+  };
+  int vsync = -1;
+  ASSERT_TRUE(VYR_SetRenderVSync(renderer, 1)) << VYR_GetError();
+  EXPECT_TRUE(VYR_GetRenderVSync(renderer, &vsync) && vsync == 1);
+  EXPECT_GE(time(6), 75u);  // five intervals of a sixtieth of a second
+  EXPECT_FALSE(VYR_SetRenderVSync(renderer, 2));
+  ASSERT_TRUE(VYR_SetRenderVSync(renderer, 0));
+  EXPECT_LT(time(60), 900u);
+
+  // A renderer on a surface has no display to wait for.
+  Canvas canvas(4, 4);
+  renderer = canvas.renderer;
+  EXPECT_FALSE(VYR_SetRenderVSync(renderer, 1));
+  EXPECT_LT(time(60), 900u);
+}
