@@ -203,12 +203,12 @@ static void UnlinkAll(VYR_LogicalAudioDevice *logical) {
 
 void VYR_DestroyLogicalAudioDevice(VYR_LogicalAudioDevice *logical) {
   VYR_AudioDevice *device = logical->physical_device;
+  UnlinkAll(logical);  // while the id is known: Unbind() asks for it as long as a stream is bound
+  UnlinkDevice(logical);
   {
     WritingCore lock;
     if (audio_driver->logical_devices) VYR_RemoveFromHashTable(audio_driver->logical_devices, HashNumber(logical->id));
   }
-  UnlinkDevice(logical);
-  UnlinkAll(logical);
   VYR_UpdateAudioStreamFormats(device);
   VYR_FreeMemory(logical);
 }

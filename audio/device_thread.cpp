@@ -45,24 +45,10 @@ static bool ForEachStream(VYR_AudioDevice *device, VYR_LogicalAudioDevice *logic
 
 // ---- Playback ----
 
-// In the device's order of channels, whatever the application set. Less than 0 on failure.
-static int GetFrames(VYR_AudioDevice *device, VYR_AudioStream *stream, void *buffer, int length, VYR_AudioFormat format,
-                     float gain) {
-  StreamUse use(stream);
-  int got = VYR_GetAudioStreamDataWithGain(stream, buffer, length, gain);
-  if (got <= 0 || !stream->bound_device) return got;
-  const AudioLayout from = {format, device->spec.channels, stream->destination.map};
-  const AudioLayout to = {format, device->spec.channels, device->channel_map};
-  if (!VYR_ChannelMapsMatch(to.channels, from.map, to.map))
-    VYR_ConvertAudioChunk(got / to.FrameSize(), buffer, from, buffer, to, 1);
-  return got;
-}
-
 static bool CopyOneStream(VYR_AudioDevice *device, uint8_t *buffer, int length) {
   const VYR_LogicalAudioDevice *logical = device->logical_devices;
   int got = 0;
-  if (!logical->paused)
-    got = GetFrames(device, logical->bound_streams, buffer, length, device->spec.format, logical->gain);
+  if (!logical->paused) got = VYR_GetAudioStreamDataWithGain(logical->bound_streams, buffer, length, logical->gain);
   const int filled = std::max(got, 0);
   memset(buffer + filled, device->silence_value, length - filled);
   return got >= 0;
@@ -77,7 +63,7 @@ static bool MixDevice(VYR_AudioDevice *device, VYR_LogicalAudioDevice *logical, 
   auto *own = logical->postmix ? reinterpret_cast<float *>(device->postmix_buffer) : nullptr;
   if (own) memset(own, 0, length);
   bool good = ForEachStream(device, logical, [&](VYR_AudioStream *stream) {
-    int got = GetFrames(device, stream, device->work_buffer, length, VYR_AUDIO_F32, logical->gain);
+    int got = VYR_GetAudioStreamDataWithGain(stream, device->work_buffer, length, logical->gain);
     if (got > 0) Add(own ? own : mix, device->work_buffer, got);
     return got >= 0;
   });
@@ -144,34 +130,21 @@ int VYR_PlaybackAudioThread(void *data) {
 
 // ---- Recording ----
 
-static bool PutFrames(VYR_AudioDevice *device, VYR_AudioStream *stream, const void *data, int length,
-                      VYR_AudioFormat format) {
-  StreamUse use(stream);
-  const AudioLayout from = {format, device->spec.channels, device->channel_map};
-  const AudioLayout to = {format, device->spec.channels, stream->source.map};
-  if (!VYR_ChannelMapsMatch(to.channels, from.map, to.map)) {
-    VYR_ConvertAudioChunk(length / to.FrameSize(), data, from, device->mix_buffer, to, 1);
-    data = device->mix_buffer;
-  }
-  return VYR_PutAudioStreamData(stream, data, length);
-}
-
 static bool DistributeTo(VYR_AudioDevice *device, VYR_LogicalAudioDevice *logical, int length) {
   const int channels = device->spec.channels;
   const uint8_t *data = device->work_buffer;
-  VYR_AudioFormat format = device->spec.format;
   if (logical->records_floats) {
     const VYR_AudioSpec spec = {VYR_AUDIO_F32, channels, device->spec.freq};
     const int frames = length / VYR_AUDIO_FRAMESIZE(device->spec);
     auto *floats = reinterpret_cast<float *>(device->postmix_buffer);
-    VYR_ConvertAudioChunk(frames, data, {format, channels}, floats, {VYR_AUDIO_F32, channels}, logical->gain);
+    VYR_ConvertAudioChunk(frames, data, {device->spec.format, channels}, floats, {VYR_AUDIO_F32, channels},
+                          logical->gain);
     length = frames * VYR_AUDIO_FRAMESIZE(spec);
     if (logical->postmix) logical->postmix(logical->postmix_userdata, &spec, floats, length);
     data = device->postmix_buffer;
-    format = VYR_AUDIO_F32;
   }
   return ForEachStream(device, logical,
-                       [&](VYR_AudioStream *stream) { return PutFrames(device, stream, data, length, format); });
+                       [&](VYR_AudioStream *stream) { return VYR_PutAudioStreamData(stream, data, length); });
 }
 
 static bool RecordBuffer(VYR_AudioDevice *device) {

@@ -14,6 +14,7 @@
 #include "base/owner.h"
 #include "core/hash_table.h"
 #include "core/objects.h"
+#include "events/events_p.h"
 
 struct DeviceNumbers {
   std::atomic<uint32_t> last{2};  // audio may end and start again, but no id returns
@@ -348,12 +349,11 @@ VYR_LogicalAudioDevice *VYR_GetAudioDevice(VYR_AudioDeviceID id, VYR_AudioDevice
     }
     if (!device) return NoSuchDevice(), nullptr;
     VYR_LockMutex(device->lock);
-    VYR_LogicalAudioDevice *logical;
     {
       ReadingCore lock;
-      logical = FindLogical(id);
+      VYR_LogicalAudioDevice *logical = FindLogical(id);
+      if (logical && logical->physical_device == device) return *physical_device = device, logical;
     }
-    if (logical && logical->physical_device == device) return *physical_device = device, logical;
     VYR_ReleaseAudioDevice(device);
   }
 }
@@ -413,9 +413,12 @@ void QueueAudioEvent(uint32_t type, VYR_AudioDeviceID device) {
   if (!event) return;
   event->type = type;
   event->device = device;
-  WritingCore lock;
-  *audio_driver->pending_tail = event;
-  audio_driver->pending_tail = &event->next;
+  {
+    WritingCore lock;
+    *audio_driver->pending_tail = event;
+    audio_driver->pending_tail = &event->next;
+  }
+  AskForPump();
 }
 
 static void Post(const PendingAudioEvent &pending) {

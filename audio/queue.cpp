@@ -189,6 +189,7 @@ static void ReleaseRun(AudioQueue *queue, AudioRun *run) {
 
 void PopAudioRun(AudioQueue *queue) {
   AudioRun *run = queue->first;
+  SkipAudioFrames(queue, run->frames);  // the caller's memory goes back with the rest
   queue->first = run->next;
   if (!queue->first) queue->last = nullptr;
   ReleaseRun(queue, run);

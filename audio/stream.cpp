@@ -119,6 +119,12 @@ static bool CheckSpec(const VYR_AudioSpec *spec, const SpecNames &names) {
   return spec->freq > 0 || InvalidParameter(names.freq);
 }
 
+// A bound device decides about its side; what the application sets there is ignored.
+static bool BelongsToDevice(const VYR_AudioStream *stream, const StreamSide *side) {
+  const VYR_LogicalAudioDevice *device = stream->bound_device;
+  return device && side == (VYR_IsAudioDevicePlayback(device->id) ? &stream->destination : &stream->source);
+}
+
 bool VYR_SetAudioStreamFormat(VYR_AudioStream *stream, const VYR_AudioSpec *source_spec,
                               const VYR_AudioSpec *destination_spec) {
   constexpr SpecNames kSource = {"src_spec->format", "src_spec->channels", "src_spec->freq"};
@@ -127,10 +133,9 @@ bool VYR_SetAudioStreamFormat(VYR_AudioStream *stream, const VYR_AudioSpec *sour
   if (!CheckSpec(source_spec, kSource) || !CheckSpec(destination_spec, kDestination)) return false;
 
   StreamLock lock(stream);
-  if (const VYR_LogicalAudioDevice *device = stream->bound_device)  // it decides about its side
-    (VYR_IsAudioDevicePlayback(device->id) ? destination_spec : source_spec) = nullptr;
-  if (source_spec) SetStreamSideSpec(&stream->source, *source_spec);
-  if (destination_spec) SetStreamSideSpec(&stream->destination, *destination_spec);
+  if (source_spec && !BelongsToDevice(stream, &stream->source)) SetStreamSideSpec(&stream->source, *source_spec);
+  if (destination_spec && !BelongsToDevice(stream, &stream->destination))
+    SetStreamSideSpec(&stream->destination, *destination_spec);
   return true;
 }
 
@@ -153,7 +158,7 @@ bool VYR_SetAudioStreamChannelMap(StreamSide *side, const int *map, int count) {
 static bool SetMap(VYR_AudioStream *stream, StreamSide VYR_AudioStream::*side, const int *map, int count) {
   if (!stream) return InvalidParameter("stream");
   StreamLock lock(stream);
-  return VYR_SetAudioStreamChannelMap(&(stream->*side), map, count);
+  return BelongsToDevice(stream, &(stream->*side)) || VYR_SetAudioStreamChannelMap(&(stream->*side), map, count);
 }
 
 static int *GetMap(VYR_AudioStream *stream, StreamSide VYR_AudioStream::*side, int *count) {
@@ -342,7 +347,7 @@ bool VYR_FlushAudioStream(VYR_AudioStream *stream) {
 
 bool VYR_ClearAudioStream(VYR_AudioStream *stream) {
   if (!stream) return InvalidParameter("stream");
-  StreamLock lock(stream);
+  StreamUse use(stream);
   stream->resampler_position = 0;
   VYR_ClearAudioQueue(&stream->queue);
   return true;

@@ -60,7 +60,8 @@ void Transform(pixman_image_t *image, double angle, double scale, double size, b
 void CompareSprites(Screen &screen) {
   std::mt19937 random(1);
   std::vector<VYR_FRect> places;
-  for (int i = 0; i < 10000; ++i) places.push_back({float(random() % kWidth) - 16, float(random() % kHeight) - 16, 32, 32});
+  for (int i = 0; i < 10000; ++i)
+    places.push_back({float(random() % kWidth) - 16, float(random() % kHeight) - 16, 32, 32});
   Sprite sprite(screen, 32);
   auto draw = [&](float size, double angle) {
     for (VYR_FRect place : places) {
@@ -71,10 +72,12 @@ void CompareSprites(Screen &screen) {
   };
   auto peer = [&](int size) {
     for (const VYR_FRect &place : places) {
-      pixman_image_composite32(PIXMAN_OP_OVER, sprite.image, nullptr, screen.image, 0, 0, 0, 0, int(place.x), int(place.y), size, size);
+      pixman_image_composite32(PIXMAN_OP_OVER, sprite.image, nullptr, screen.image, 0, 0, 0, 0, int(place.x),
+                               int(place.y), size, size);
     }
   };
-  Compare("10000 sprites", [&] { draw(32, 0); }, "pixman", [&] { peer(32); });
+  Compare(
+      "10000 sprites", [&] { draw(32, 0); }, "pixman", [&] { peer(32); });
   for (bool smooth : {false, true}) {
     std::string kind = smooth ? ", smooth" : "";
     VYR_SetTextureScaleMode(sprite.texture, smooth ? VYR_SCALEMODE_LINEAR : VYR_SCALEMODE_NEAREST);
@@ -86,25 +89,57 @@ void CompareSprites(Screen &screen) {
   Transform(sprite.image, 0, 1, 32, false);
 }
 
+void CompareRectangles(Screen &screen) {
+  std::mt19937 random(2);
+  std::vector<VYR_FRect> rects;
+  std::vector<pixman_box32_t> boxes;
+  for (int i = 0; i < 1000; ++i) {
+    int x = int(random() % kWidth), y = int(random() % kHeight), w = int(random() % 200), h = int(random() % 60);
+    w = std::min(w, kWidth - x), h = std::min(h, kHeight - y);
+    rects.push_back({float(x), float(y), float(w), float(h)});
+    boxes.push_back({x, y, x + w, y + h});
+  }
+  VYR_SetRenderDrawBlendMode(screen.renderer, VYR_BLEND_ALPHA);
+  VYR_SetRenderDrawColor(screen.renderer, 200, 100, 50, 128);
+  const pixman_color_t color = {25700, 12850, 6425, 32896};
+  Compare(
+      "1000 blended rectangles",
+      [&] {
+        VYR_RenderFillRects(screen.renderer, rects.data(), int(rects.size()));
+        VYR_FlushRenderer(screen.renderer);
+      },
+      "pixman",
+      [&] { pixman_image_fill_boxes(PIXMAN_OP_OVER, screen.image, &color, int(boxes.size()), boxes.data()); });
+}
+
 void CompareTiles(Screen &screen) {
   Sprite tile(screen, 64);
   VYR_SetTextureBlendMode(tile.texture, VYR_BLEND_NONE);
   pixman_image_set_repeat(tile.image, PIXMAN_REPEAT_NORMAL);
-  Compare("window full of tiles", [&] {
-    VYR_RenderTextureTiled(screen.renderer, tile.texture, nullptr, 1, nullptr);
-    VYR_FlushRenderer(screen.renderer);
-  }, "pixman", [&] {
-    pixman_image_composite32(PIXMAN_OP_SRC, tile.image, nullptr, screen.image, 0, 0, 0, 0, 0, 0, kWidth, kHeight);
-  });
+  Compare(
+      "window full of tiles",
+      [&] {
+        VYR_RenderTextureTiled(screen.renderer, tile.texture, nullptr, 1, nullptr);
+        VYR_FlushRenderer(screen.renderer);
+      },
+      "pixman",
+      [&] {
+        pixman_image_composite32(PIXMAN_OP_SRC, tile.image, nullptr, screen.image, 0, 0, 0, 0, 0, 0, kWidth, kHeight);
+      });
   VYR_FRect large = {-1000, -1000, 4000, 4000};
   VYR_SetTextureScaleMode(tile.texture, VYR_SCALEMODE_LINEAR);
   Transform(tile.image, 0, 4000 / 64.0, 64, true);
-  Compare("window full of a scaled picture", [&] {
-    VYR_RenderTexture(screen.renderer, tile.texture, nullptr, &large);
-    VYR_FlushRenderer(screen.renderer);
-  }, "pixman", [&] {
-    pixman_image_composite32(PIXMAN_OP_SRC, tile.image, nullptr, screen.image, 1000, 1000, 0, 0, 0, 0, kWidth, kHeight);
-  });
+  Compare(
+      "window full of a scaled picture",
+      [&] {
+        VYR_RenderTexture(screen.renderer, tile.texture, nullptr, &large);
+        VYR_FlushRenderer(screen.renderer);
+      },
+      "pixman",
+      [&] {
+        pixman_image_composite32(PIXMAN_OP_SRC, tile.image, nullptr, screen.image, 1000, 1000, 0, 0, 0, 0, kWidth,
+                                 kHeight);
+      });
 }
 
 // A net of triangles over the whole window, bent so that they are no rectangles.
@@ -145,14 +180,19 @@ void CompareTriangles(Screen &screen, int cells) {
       (textured ? glEnable : glDisable)(GL_TEXTURE_2D);
       (blended ? glEnable : glDisable)(GL_BLEND);
       glBlendFunc(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA);
-      Compare(name.c_str(), [&] {
-        VYR_RenderGeometry(screen.renderer, textured ? sprite.texture : nullptr, vertices.data(), int(vertices.size()),
-                           indices.data(), int(indices.size()));
-        VYR_FlushRenderer(screen.renderer);
-      }, "Mesa", [&] {
-        glDrawElements(GL_TRIANGLES, GLsizei(indices.size()), GL_UNSIGNED_INT, indices.data());
-        glFinish();
-      }, 11);
+      Compare(
+          name.c_str(),
+          [&] {
+            VYR_RenderGeometry(screen.renderer, textured ? sprite.texture : nullptr, vertices.data(),
+                               int(vertices.size()), indices.data(), int(indices.size()));
+            VYR_FlushRenderer(screen.renderer);
+          },
+          "Mesa",
+          [&] {
+            glDrawElements(GL_TRIANGLES, GLsizei(indices.size()), GL_UNSIGNED_INT, indices.data());
+            glFinish();
+          },
+          11);
     }
   }
   OSMesaDestroyContext(context);
@@ -162,6 +202,7 @@ void CompareTriangles(Screen &screen, int cells) {
 int main() {
   Screen screen;
   CompareSprites(screen);
+  CompareRectangles(screen);
   CompareTiles(screen);
   CompareTriangles(screen, 8);
   CompareTriangles(screen, 100);

@@ -48,3 +48,9 @@ const char *DeviceList::FindName(uint32_t id) const {
   const void *name;
   return names_ && VYR_FindInHashTable(names_, HashNumber(id), &name) ? static_cast<const char *>(name) : nullptr;
 }
+
+void SendDeviceEvent(VYR_EventType type, uint32_t id) {
+  VYR_Event event = {};
+  event.device = {type, 0, 0, id};
+  VYR_PushEvent(&event);
+}

@@ -1,6 +1,6 @@
 // The keyboards or the mice that a driver tells apart. The thread that pumps the video driver.
 #pragma once
-#include <cstdint>
+#include <vyr3/events.h>
 
 struct VYR_HashTable;
 
@@ -20,3 +20,5 @@ class DeviceList {
   int count_ = 0;
   VYR_HashTable *names_ = nullptr;
 };
+
+void SendDeviceEvent(VYR_EventType type, uint32_t id);

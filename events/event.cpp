@@ -4,11 +4,27 @@
 #include <vyr3/log.h>
 
 #include <algorithm>
+#include <cstddef>
 #include <iterator>
 
 #include "base/errors.h"
 #include "queue_p.h"
 #include "video/video_p.h"
+
+// Programs read events in place. Where the last members lie tells of all before them.
+static_assert(sizeof(VYR_Event) == 128);
+#ifdef __powerpc__
+static_assert(offsetof(VYR_KeyboardEvent, repeat) == 37 && offsetof(VYR_TextEditingEvent, length) == 28 &&
+              offsetof(VYR_TextEditingCandidatesEvent, horizontal) == 32 &&
+              offsetof(VYR_MouseMotionEvent, yrel) == 40 && offsetof(VYR_MouseButtonEvent, y) == 32 &&
+              offsetof(VYR_MouseWheelEvent, integer_y) == 48 && offsetof(VYR_JoystickAxisEvent, value) == 24 &&
+              offsetof(VYR_JoystickBallEvent, yrel) == 26 && offsetof(VYR_GamepadTouchpadEvent, pressure) == 36 &&
+              offsetof(VYR_GamepadSensorEvent, sensor_timestamp) == 40 &&
+              offsetof(VYR_TouchFingerEvent, windowid) == 52 && offsetof(VYR_ClipboardEvent, mime_types) == 24 &&
+              offsetof(VYR_DropEvent, data) == 32 && offsetof(VYR_SensorEvent, sensor_timestamp) == 48 &&
+              offsetof(VYR_PenTouchEvent, device_type) == 40 && offsetof(VYR_PenButtonEvent, device_type) == 40 &&
+              offsetof(VYR_PenAxisEvent, device_type) == 44 && offsetof(VYR_UserEvent, data2) == 28);
+#endif
 
 // What an event carries.
 // clang-format off

@@ -45,8 +45,8 @@ void VYR_RemoveWindowEventWatch(int list, VYR_EventFilter callback, void *userda
 // The pump's second half: audio, sensors, joysticks, pens, cursors, break signals.
 void VYR_PumpEventMaintenance();
 
-// Lets a thread that waits for events pump again. Whoever has news that the next pump turns into events calls it.
-void WakeEventWaiters();
+// Lets a thread that waits for events pump again: there is news that the next pump turns into events. Any thread.
+void AskForPump();
 
 // Memory that belongs to this thread until it pumps again; in an event, until the reader's thread does. Any thread.
 void *VYR_AllocateTemporaryMemory(size_t size);

@@ -62,12 +62,6 @@ void VYR_QuitKeyboard() {
   VYR_RemoveHintCallback("VYR_KEYCODE_OPTIONS", OptionsChanged, nullptr);
 }
 
-static void SendDeviceEvent(VYR_EventType type, VYR_KeyboardID id) {
-  VYR_Event event = {};
-  event.keyboard_device = {type, 0, 0, id};
-  VYR_PushEvent(&event);
-}
-
 void VYR_AddKeyboard(VYR_KeyboardID id, const char *name) {
   if (keyboard->devices.Add(id, name ? name : "Keyboard")) SendDeviceEvent(VYR_EVENT_KEYBOARD_ADDED, id);
 }
@@ -171,30 +165,25 @@ uint32_t VYR_GetScancodeFromKey(uint32_t keycode, uint16_t *modstate) {
 }
 
 static void UpdateModifiers(uint32_t keycode, bool down) {
-  switch (keycode) {
-    case VYR_KEY_LEFT_SHIFT:
-      return VYR_ToggleModState(VYR_MOD_LEFT_SHIFT, down);
-    case VYR_KEY_RIGHT_SHIFT:
-      return VYR_ToggleModState(VYR_MOD_RIGHT_SHIFT, down);
-    case VYR_KEY_LEFT_CTRL:
-      return VYR_ToggleModState(VYR_MOD_LEFT_CTRL, down);
-    case VYR_KEY_RIGHT_CTRL:
-      return VYR_ToggleModState(VYR_MOD_RIGHT_CTRL, down);
-    case VYR_KEY_LEFT_ALT:
-      return VYR_ToggleModState(VYR_MOD_LEFT_ALT, down);
-    case VYR_KEY_RIGHT_ALT:
-      return VYR_ToggleModState(VYR_MOD_RIGHT_ALT, down);
-    case VYR_KEY_LEFT_GUI:
-      return VYR_ToggleModState(VYR_MOD_LEFT_GUI, down);
-    case VYR_KEY_RIGHT_GUI:
-      return VYR_ToggleModState(VYR_MOD_RIGHT_GUI, down);
-    case VYR_KEY_MODE_SWITCH:
-      return VYR_ToggleModState(VYR_MOD_MODE_SWITCH, down);
+  constexpr struct {
+    uint32_t keycode;
+    uint16_t bit;
+    bool locks;  // each press turns it round
+  } kModifiers[] = {
+      {VYR_KEY_LEFT_SHIFT, VYR_MOD_LEFT_SHIFT, false},   {VYR_KEY_RIGHT_SHIFT, VYR_MOD_RIGHT_SHIFT, false},
+      {VYR_KEY_LEFT_CTRL, VYR_MOD_LEFT_CTRL, false},     {VYR_KEY_RIGHT_CTRL, VYR_MOD_RIGHT_CTRL, false},
+      {VYR_KEY_LEFT_ALT, VYR_MOD_LEFT_ALT, false},       {VYR_KEY_RIGHT_ALT, VYR_MOD_RIGHT_ALT, false},
+      {VYR_KEY_LEFT_GUI, VYR_MOD_LEFT_GUI, false},       {VYR_KEY_RIGHT_GUI, VYR_MOD_RIGHT_GUI, false},
+      {VYR_KEY_MODE_SWITCH, VYR_MOD_MODE_SWITCH, false}, {VYR_KEY_CAPS_LOCK, VYR_MOD_CAPS_LOCK, true},
+      {VYR_KEY_NUM_LOCK, VYR_MOD_NUM_LOCK, true},        {VYR_KEY_SCROLL_LOCK, VYR_MOD_SCROLL_LOCK, true},
+  };
+  for (const auto &modifier : kModifiers) {
+    if (modifier.keycode != keycode) continue;
+    if (!modifier.locks)
+      VYR_ToggleModState(modifier.bit, down);
+    else if (down)
+      keyboard->modstate ^= modifier.bit;
   }
-  if (!down) return;
-  if (keycode == VYR_KEY_CAPS_LOCK) keyboard->modstate ^= VYR_MOD_CAPS_LOCK;
-  if (keycode == VYR_KEY_NUM_LOCK) keyboard->modstate ^= VYR_MOD_NUM_LOCK;
-  if (keycode == VYR_KEY_SCROLL_LOCK) keyboard->modstate ^= VYR_MOD_SCROLL_LOCK;
 }
 
 // Notes that a key goes down or up. False when that changes nothing.

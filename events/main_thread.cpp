@@ -7,10 +7,10 @@
 #include <atomic>
 
 #include "base/owner.h"
-#include "events_p.h"
 #include "frame/opener.h"
-#include "system/lock_p.h"
 #include "pump_p.h"
+#include "queue_p.h"
+#include "system/lock_p.h"
 
 enum CallbackState { kPending, kComplete, kCanceled };
 

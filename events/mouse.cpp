@@ -158,12 +158,6 @@ void VYR_QuitMouse() {
 
 // Devices.
 
-static void SendDeviceEvent(VYR_EventType type, VYR_MouseID id) {
-  VYR_Event event = {};
-  event.mouse_device = {type, 0, 0, id};
-  VYR_PushEvent(&event);
-}
-
 void VYR_AddMouse(VYR_MouseID id, const char *name) {
   if (state->devices.Add(id, name ? name : "Mouse")) SendDeviceEvent(VYR_EVENT_MOUSE_ADDED, id);
 }

@@ -191,7 +191,7 @@ static void DeferProximityOut(VYR_PenID id, VYR_WindowID window) {
   });
   if (!known) return;
   state->proximity_out_pending = true;
-  WakeEventWaiters();
+  AskForPump();
 }
 
 void VYR_SendPenProximity(uint64_t timestamp, VYR_PenID id, VYR_Window *window, bool in, bool immediate) {

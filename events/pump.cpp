@@ -19,9 +19,6 @@
 #include "queue_p.h"
 #include "video/video_p.h"
 
-static constexpr uint32_t kBreakSignal = 0x1000;  // CTRL-C
-static constexpr int64_t kMillisecond = 1'000'000;
-
 struct PumpState {
   std::atomic<bool> update_joysticks = true, update_sensors = true, watch_break = false;
 };

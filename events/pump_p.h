@@ -2,6 +2,9 @@
 #pragma once
 #include <vyr3/events.h>
 
+constexpr uint32_t kBreakSignal = 0x1000;  // CTRL-C
+constexpr int64_t kMillisecond = 1'000'000;
+
 void VYR_PumpEventsInternal(bool push_sentinel);
 bool VYR_WaitEventTimeoutNS(VYR_Event *event, int64_t timeout);  // below 0: without limit
 

@@ -23,6 +23,8 @@ void DropQueuedWindowEvents(uint32_t type, uint32_t window_id);
 // An event without a payload: some only reach the watchers.
 bool VYR_PostAppEvent(uint32_t type);
 
+void WakeEventWaiters();  // after an event, or a callback for the main thread, was added
+
 // Logging.
 void SetEventLogging(int level);
 int EventLogging();

@@ -18,9 +18,6 @@
 #include "system/wait_queue_p.h"
 #include "video/video_p.h"
 
-static constexpr uint32_t kBreakSignal = 0x1000;  // CTRL-C
-static constexpr int64_t kMillisecond = 1'000'000;
-
 // A thread that sleeps, on its own stack.
 struct Sleeper {
   VYR_VideoDevice *device;  // whose driver does the waiting, or null
@@ -31,6 +28,7 @@ struct Sleeper {
 };
 
 struct WaitState {
+  std::atomic<bool> pump_wanted = false;  // since somebody last went to sleep
   std::atomic<int> sleeping = 0;
   SignalSemaphore lock;  // guards all that follow, and what they point at
   Sleeper *first = nullptr;
@@ -51,6 +49,11 @@ void WakeEventWaiters() {
   for (Sleeper *sleeper = state->first; sleeper; sleeper = sleeper->next) {
     if (!sleeper->woken) Wake(sleeper);
   }
+}
+
+void AskForPump() {
+  state->pump_wanted = true;
+  WakeEventWaiters();
 }
 
 // Announces a thread that is about to sleep, while in scope.
@@ -74,7 +77,7 @@ class Announcement {
   Sleeper *sleeper_;
 };
 
-static bool AnyNews() { return AnyEventWaits() || AnyMainThreadCallbackWaits(); }
+static bool AnyNews() { return state->pump_wanted.exchange(false) || AnyEventWaits() || AnyMainThreadCallbackWaits(); }
 
 // The driver whose messages reach this thread, if it can wait for them.
 static VYR_VideoDevice *FindWaitingDriver() {

@@ -25,9 +25,10 @@ void VYR_QuitWindowEventWatch() {
 
 // The functions that follow return false when the report says nothing new.
 
-static bool Set(VYR_Window *window, VYR_WindowFlags flag, bool on) {
+// ended: states that are over with it.
+static bool Set(VYR_Window *window, VYR_WindowFlags flag, bool on, VYR_WindowFlags ended = 0) {
   if (bool(window->flags & flag) == on) return false;
-  window->flags ^= flag;
+  window->flags = (window->flags ^ flag) & ~ended;
   return true;
 }
 
@@ -66,24 +67,6 @@ static bool Resized(VYR_Window *window, int w, int h) {
   return false;
 }
 
-static bool Shown(VYR_Window *window) {
-  if (!Set(window, VYR_WINDOW_HIDDEN, false)) return false;
-  window->flags &= ~VYR_WINDOW_MINIMIZED;
-  return true;
-}
-
-static bool BecameMinimized(VYR_Window *window) {
-  if (!Set(window, VYR_WINDOW_MINIMIZED, true)) return false;
-  window->flags &= ~VYR_WINDOW_MAXIMIZED;
-  return true;
-}
-
-static bool BecameMaximized(VYR_Window *window) {
-  if (!Set(window, VYR_WINDOW_MAXIMIZED, true)) return false;
-  window->flags &= ~VYR_WINDOW_MINIMIZED;
-  return true;
-}
-
 static bool Restored(VYR_Window *window) {
   constexpr VYR_WindowFlags both = VYR_WINDOW_MINIMIZED | VYR_WINDOW_MAXIMIZED;
   bool changed = window->flags & both;
@@ -101,7 +84,7 @@ static bool CameToDisplay(VYR_Window *window, VYR_DisplayID display) {
 static bool ApplyReport(VYR_Window *window, uint32_t type, int data1, int data2) {
   switch (type) {
     case VYR_EVENT_WINDOW_SHOWN:
-      return Shown(window);
+      return Set(window, VYR_WINDOW_HIDDEN, false, VYR_WINDOW_MINIMIZED);
     case VYR_EVENT_WINDOW_HIDDEN:
       return Set(window, VYR_WINDOW_HIDDEN, true);
     case VYR_EVENT_WINDOW_EXPOSED:
@@ -116,9 +99,9 @@ static bool ApplyReport(VYR_Window *window, uint32_t type, int data1, int data2)
     case VYR_EVENT_WINDOW_PIXEL_SIZE_CHANGED:
       return Change(&window->last_pixel_w, &window->last_pixel_h, data1, data2);
     case VYR_EVENT_WINDOW_MINIMIZED:
-      return BecameMinimized(window);
+      return Set(window, VYR_WINDOW_MINIMIZED, true, VYR_WINDOW_MAXIMIZED);
     case VYR_EVENT_WINDOW_MAXIMIZED:
-      return BecameMaximized(window);
+      return Set(window, VYR_WINDOW_MAXIMIZED, true, VYR_WINDOW_MINIMIZED);
     case VYR_EVENT_WINDOW_RESTORED:
       return Restored(window);
     case VYR_EVENT_WINDOW_MOUSE_ENTER:

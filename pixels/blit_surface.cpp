@@ -114,7 +114,9 @@ bool VYR_BlitSurface9Grid(VYR_Surface *source, const VYR_Rect *source_rect, int 
   if (!VYR_SurfaceValid(destination)) return InvalidParameter("dst");
   VYR_Rect from = source_rect ? *source_rect : VYR_Rect{0, 0, source->w, source->h};
   VYR_Rect to = destination_rect ? *destination_rect : VYR_Rect{0, 0, destination->w, destination->h};
-  auto scaled = [=](int border) { return scale > 0 && scale != 1 ? VYR_RoundFloatToLong(float(border) * scale) : border; };
+  auto scaled = [=](int border) {
+    return scale > 0 && scale != 1 ? VYR_RoundFloatToLong(float(border) * scale) : border;
+  };
   Thirds from_x = CutInThree(from.x, from.w, left_width, right_width);
   Thirds from_y = CutInThree(from.y, from.h, top_height, bottom_height);
   Thirds to_x = CutInThree(to.x, to.w, scaled(left_width), scaled(right_width));

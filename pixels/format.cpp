@@ -169,7 +169,9 @@ static constexpr bool Describe(VYR_PixelFormat format, VYR_PixelFormatDetails *d
 struct NamedFormat {
   VYR_PixelFormatDetails details;
   const char *name;
-  constexpr NamedFormat(VYR_PixelFormat format, const char *text) : details(), name(text) { Describe(format, &details); }
+  constexpr NamedFormat(VYR_PixelFormat format, const char *text) : details(), name(text) {
+    Describe(format, &details);
+  }
 };
 #define NAMED(format) {format, #format}
 static constexpr NamedFormat kNamedFormats[] = {
@@ -258,7 +260,8 @@ static constexpr auto kExpansion = [] {
   std::array<uint8_t, 1 << Bits> table{};
   for (int value = 0; value < 1 << Bits; value++) {
     int wide = Bits ? 0 : 255;
-    for (int shift = 8 - Bits; Bits && shift > -Bits; shift -= Bits) wide |= shift >= 0 ? value << shift : value >> -shift;
+    for (int shift = 8 - Bits; Bits && shift > -Bits; shift -= Bits)
+      wide |= shift >= 0 ? value << shift : value >> -shift;
     table[value] = uint8_t(wide);
   }
   return table;

@@ -227,6 +227,8 @@ static bool DrawRuns(VYR_Surface *source, const VYR_Rect &from, VYR_Surface *des
     bool ended = pairs.bytes == 1 ? !LoadWord<uint16_t>(runs) : !LoadWord<uint32_t>(runs);
     if (ended) break;
     bool shown = y >= from.y;
+    const uint8_t *ahead = row + 4 * ptrdiff_t(destination->pitch) + ptrdiff_t(from.x) * bytes;
+    __builtin_prefetch(ahead), __builtin_prefetch(ahead + 64);
     runs = decode_row(runs, from.x, shown ? from.x + from.w : from.x, row);
     if (shown) row += destination->pitch;
   }

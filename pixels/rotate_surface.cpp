@@ -3,7 +3,7 @@
 
 #include "pixels/format_p.h"
 #include "pixels/surface_p.h"
-#include "render/software/rotate.h"
+#include "pixels/rotate.h"
 
 static VYR_Surface *TurnAboutMiddle(VYR_Surface *surface, float angle) {
   VYR_FPoint centre = {float(surface->w) * 0.5f, float(surface->h) * 0.5f};

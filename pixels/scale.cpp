@@ -144,7 +144,8 @@ static void CopySamples(const uint8_t *from, int from_stride, uint8_t *to, int t
   for (int y = top; y <= bottom; y++) {
     const uint8_t *row = from + ptrdiff_t(std::min(y - top, last_y)) * from_stride;
     // An area that begins between two samples touches one more than the frame has.
-    for (int x = left; x <= right; x++) to[ptrdiff_t(y) * to_stride + x * step] = row[std::min(x - left, last_x) * step];
+    for (int x = left; x <= right; x++)
+      to[ptrdiff_t(y) * to_stride + x * step] = row[std::min(x - left, last_x) * step];
   }
 }
 

@@ -5,14 +5,13 @@ struct NamedMode {
   VYR_BlendMode mode;
   uint32_t parts;
 };
-static constexpr NamedMode kNamedModes[] = {
-    {VYR_BLEND_NONE, 0x01210121},
-    {VYR_BLEND_ALPHA, 0x06210651},
-    {VYR_BLEND_ADD, 0x02110251},
-    {VYR_BLEND_MODULATE, 0x02110311},
-    {VYR_BLEND_MULTIPLY, 0x02110671},
-    {VYR_BLEND_ALPHA_PREMULTIPLIED, 0x06210621},
-    {VYR_BLEND_ADD_PREMULTIPLIED, 0x02110221}};
+static constexpr NamedMode kNamedModes[] = {{VYR_BLEND_NONE, 0x01210121},
+                                            {VYR_BLEND_ALPHA, 0x06210651},
+                                            {VYR_BLEND_ADD, 0x02110251},
+                                            {VYR_BLEND_MODULATE, 0x02110311},
+                                            {VYR_BLEND_MULTIPLY, 0x02110671},
+                                            {VYR_BLEND_ALPHA_PREMULTIPLIED, 0x06210621},
+                                            {VYR_BLEND_ADD_PREMULTIPLIED, 0x02110221}};
 
 VYR_BlendMode VYR_ComposeCustomBlendMode(VYR_BlendFactor source_color, VYR_BlendFactor destination_color,
                                          VYR_BlendOperation color_operation, VYR_BlendFactor source_alpha,

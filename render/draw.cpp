@@ -35,7 +35,8 @@ bool VYR_SetRenderTarget(VYR_Renderer *renderer, VYR_Texture *texture) {
   if (!texture) return SwitchTarget(renderer, nullptr);
   if (!CheckTextureOf(renderer, texture)) return false;
   RenderTexture *target = Inside(texture);
-  if (target->access != VYR_TEXTUREACCESS_TARGET) return VYR_SetError("Texture not created with VYR_TEXTUREACCESS_TARGET");
+  if (target->access != VYR_TEXTUREACCESS_TARGET)
+    return VYR_SetError("Texture not created with VYR_TEXTUREACCESS_TARGET");
   return SwitchTarget(renderer, target->native ? target->native : target);
 }
 
@@ -210,7 +211,8 @@ VYR_Surface *VYR_RenderReadPixels(VYR_Renderer *renderer, const VYR_Rect *rect) 
   if (!surface) return nullptr;
   if (target) DropAlpha(surface, PublicTexture(renderer->target)->format);
   VYR_PropertiesID properties = VYR_GetSurfaceProperties(surface);
-  VYR_SetFloatProperty(properties, "VYR.surface.SDR_white_point", target ? target->SDR_white_point : renderer->SDR_white_point);
+  VYR_SetFloatProperty(properties, "VYR.surface.SDR_white_point",
+                       target ? target->SDR_white_point : renderer->SDR_white_point);
   VYR_SetFloatProperty(properties, "VYR.surface.HDR_headroom", target ? target->HDR_headroom : renderer->HDR_headroom);
   return surface;
 }

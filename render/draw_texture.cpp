@@ -116,8 +116,10 @@ bool VYR_RenderTextureTiled(VYR_Renderer *renderer, VYR_Texture *texture, const 
   }
   VYR_Rect visible;
   if (!GetVisibleViewport(renderer, &visible)) return true;
-  float left = float(visible.x - renderer->view->pixel_viewport.x) / pixels.x, right = left + float(visible.w) / pixels.x;
-  float top = float(visible.y - renderer->view->pixel_viewport.y) / pixels.y, bottom = top + float(visible.h) / pixels.y;
+  float left = float(visible.x - renderer->view->pixel_viewport.x) / pixels.x,
+        right = left + float(visible.w) / pixels.x;
+  float top = float(visible.y - renderer->view->pixel_viewport.y) / pixels.y,
+        bottom = top + float(visible.h) / pixels.y;
   Tiles columns(area.x, area.w, tile_w, left, right), rows(area.y, area.h, tile_h, top, bottom);
   return rows.Each([&](float y, float h, float down) {
     return columns.Each([&](float x, float w, float across) {
@@ -135,8 +137,9 @@ struct GridAxis {
 };
 
 template <class DrawPart>
-static bool RenderGrid(VYR_Renderer *renderer, VYR_Texture *texture, const VYR_FRect *source_rect, float left, float right,
-                       float top, float bottom, float scale, const VYR_FRect *destination_rect, DrawPart draw) {
+static bool RenderGrid(VYR_Renderer *renderer, VYR_Texture *texture, const VYR_FRect *source_rect, float left,
+                       float right, float top, float bottom, float scale, const VYR_FRect *destination_rect,
+                       DrawPart draw) {
   if (!CheckTextureOf(renderer, texture)) return false;
   VYR_FRect source = source_rect ? *source_rect : VYR_FRect{0, 0, float(texture->w), float(texture->h)};
   VYR_FRect destination = destination_rect ? *destination_rect : WholeViewport(renderer);

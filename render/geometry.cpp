@@ -114,7 +114,8 @@ class RectFinder {
     if (!mirrored && !upside_down) {
       drawn = VYR_QueueCopy(renderer_, texture_, &source, &area);
     } else {
-      auto flip = VYR_FlipMode((mirrored ? VYR_FLIP_HORIZONTAL : VYR_FLIP_NONE) | (upside_down ? VYR_FLIP_VERTICAL : VYR_FLIP_NONE));
+      auto flip = VYR_FlipMode((mirrored ? VYR_FLIP_HORIZONTAL : VYR_FLIP_NONE) |
+                               (upside_down ? VYR_FLIP_VERTICAL : VYR_FLIP_NONE));
       drawn = QueueRotated(renderer_, texture_, source, area, 0, {area.w / 2, area.h / 2}, flip);
     }
     texture_->color = color;
@@ -181,8 +182,18 @@ bool VYR_RenderGeometryRaw(VYR_Renderer *renderer, VYR_Texture *texture, const f
                            const VYR_FColor *color, int color_stride, const float *uv, int uv_stride, int num_vertices,
                            const void *indices, int num_indices, int size_indices) {
   if (texture ? !CheckTextureOf(renderer, texture) : !CheckRenderer(renderer)) return false;
-  GeometryData geometry = {xy, xy_stride, color, color_stride, uv, uv_stride, num_vertices, indices, num_indices,
-                           indices ? size_indices : 0, renderer->view->current_scale.x, renderer->view->current_scale.y};
+  GeometryData geometry = {xy,
+                           xy_stride,
+                           color,
+                           color_stride,
+                           uv,
+                           uv_stride,
+                           num_vertices,
+                           indices,
+                           num_indices,
+                           indices ? size_indices : 0,
+                           renderer->view->current_scale.x,
+                           renderer->view->current_scale.y};
   if (!CheckGeometry(renderer, texture, geometry)) return false;
   if (num_vertices < 3) return true;
   for (int i = 0; indices && i < num_indices; ++i) {

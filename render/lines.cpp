@@ -1,5 +1,5 @@
-// Lines for drivers that have none, and for views that are scaled: made of points, rectangles or triangles. A corner where
-// two parts of a line meet is drawn once. One thread a renderer.
+// Lines for drivers that have none, and for views that are scaled: made of points, rectangles or triangles. A corner
+// where two parts of a line meet is drawn once. One thread a renderer.
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
@@ -67,8 +67,10 @@ bool VYR_RenderLinesWithRects(VYR_Renderer *renderer, const VYR_FPoint *points, 
     if (same && !last) continue;
     drew = true;
     VYR_FRect rect = {from.x * scale.x, from.y * scale.y, scale.x, scale.y};
-    if (from.x == to.x) StraightPart(from.y, to.y, scale.y, draw_last, &rect.y, &rect.h);
-    else if (from.y == to.y) StraightPart(from.x, to.x, scale.x, draw_last, &rect.x, &rect.w);
+    if (from.x == to.x)
+      StraightPart(from.y, to.y, scale.y, draw_last, &rect.y, &rect.h);
+    else if (from.y == to.y)
+      StraightPart(from.x, to.x, scale.x, draw_last, &rect.x, &rect.w);
     else {
       auto rounded = [](float value) { return SaturateToInt<int>(std::round(value)); };
       result &= RenderSlantedLine(renderer, rounded(from.x), rounded(from.y), rounded(to.x), rounded(to.y), draw_last);
@@ -79,8 +81,8 @@ bool VYR_RenderLinesWithRects(VYR_Renderer *renderer, const VYR_FPoint *points, 
   return !rects.Failed() && VYR_QueueFillRects(renderer, rects.Data(), int(rects.Count())) && result;
 }
 
-// The triangles between the squares of two points, by where the second one lies. The first square has the corners 0 to 3,
-// the second 4 to 7, each clockwise from the upper left.
+// The triangles between the squares of two points, by where the second one lies. The first square has the corners 0 to
+// 3, the second 4 to 7, each clockwise from the upper left.
 struct Bridge {
   uint8_t count, corners[12];
 };
@@ -117,7 +119,7 @@ bool RenderLinesWithGeometry(VYR_Renderer *renderer, const VYR_FPoint *points, i
     for (int j = 0; j < bridge.count; ++j) indices.Push(first - 4 + bridge.corners[j]);
   }
   if (corners.Failed() || indices.Failed()) return false;
-  GeometryData data = {&corners[0].x, sizeof(VYR_FPoint), &renderer->color, 0, nullptr, 0, int(corners.Count()),
-                       indices.Data(), int(indices.Count()), 4, 1, 1};
+  GeometryData data = {&corners[0].x,        sizeof(VYR_FPoint), &renderer->color,     0, nullptr, 0,
+                       int(corners.Count()), indices.Data(),     int(indices.Count()), 4, 1,       1};
   return VYR_QueueGeometry(renderer, nullptr, data, VYR_TEXTURE_ADDRESS_CLAMP, VYR_TEXTURE_ADDRESS_CLAMP);
 }

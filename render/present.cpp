@@ -33,8 +33,10 @@ static void Pace(VYR_Renderer *renderer) {
     now = VYR_GetTicksNS();
     elapsed = now - last;
   }
-  if (!last || elapsed > 1'000'000'000) last = now;
-  else last += elapsed / interval * interval;
+  if (!last || elapsed > 1'000'000'000)
+    last = now;
+  else
+    last += elapsed / interval * interval;
 }
 
 bool VYR_RenderPresent(VYR_Renderer *renderer) {

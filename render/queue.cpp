@@ -11,8 +11,10 @@
 
 VYR_RenderCommand *VYR_AllocateRenderCommand(VYR_Renderer *renderer) {
   VYR_RenderCommand *command = renderer->render_commands_pool;
-  if (command) renderer->render_commands_pool = command->next;
-  else command = AllocateRecord<VYR_RenderCommand>();
+  if (command)
+    renderer->render_commands_pool = command->next;
+  else
+    command = AllocateRecord<VYR_RenderCommand>();
   if (!command) return nullptr;
   command->next = nullptr;
   (renderer->render_commands_tail ? renderer->render_commands_tail->next : renderer->render_commands) = command;
@@ -145,10 +147,12 @@ bool VYR_QueueGeometry(VYR_Renderer *renderer, RenderTexture *texture, const Geo
   return Accepted(command, renderer->ops.queue_geometry(renderer, command, texture, geometry));
 }
 
-bool VYR_QueueCopy(VYR_Renderer *renderer, RenderTexture *texture, const VYR_FRect *source, const VYR_FRect *destination) {
+bool VYR_QueueCopy(VYR_Renderer *renderer, RenderTexture *texture, const VYR_FRect *source,
+                   const VYR_FRect *destination) {
   const VYR_FPoint &scale = renderer->view->current_scale;
   if (renderer->ops.queue_copy) {
-    VYR_FRect scaled = {destination->x * scale.x, destination->y * scale.y, destination->w * scale.x, destination->h * scale.y};
+    VYR_FRect scaled = {destination->x * scale.x, destination->y * scale.y, destination->w * scale.x,
+                        destination->h * scale.y};
     VYR_RenderCommand *command = VYR_PrepareDrawCommand(renderer, VYR_RENDER_COMMAND_COPY, texture);
     return command && Accepted(command, renderer->ops.queue_copy(renderer, command, texture, source, &scaled));
   }
@@ -168,7 +172,8 @@ bool QueueQuad(VYR_Renderer *renderer, RenderTexture *texture, const VYR_FPoint 
                VYR_TextureAddressMode mode) {
   static constexpr uint32_t kIndices[] = {0, 1, 2, 0, 2, 3};
   const VYR_FPoint &scale = renderer->view->current_scale;
-  GeometryData quad = {&corners->x, sizeof *corners, &texture->color, 0, &uv->x, sizeof *uv, 4, kIndices, 6, 4, scale.x, scale.y};
+  GeometryData quad = {&corners->x, sizeof *corners, &texture->color, 0, &uv->x, sizeof *uv, 4, kIndices, 6,
+                       4,           scale.x,         scale.y};
   return VYR_QueueGeometry(renderer, texture, quad, mode, mode);
 }
 
@@ -177,8 +182,8 @@ bool QueueRotated(VYR_Renderer *renderer, RenderTexture *texture, const VYR_FRec
   if (renderer->ops.queue_copy_ex) {
     const VYR_FPoint &scale = renderer->view->current_scale;
     VYR_RenderCommand *command = VYR_PrepareDrawCommand(renderer, VYR_RENDER_COMMAND_COPY_EX, texture);
-    return command && Accepted(command, renderer->ops.queue_copy_ex(renderer, command, texture, &source, &destination, angle,
-                                                                    &center, flip, scale.x, scale.y));
+    return command && Accepted(command, renderer->ops.queue_copy_ex(renderer, command, texture, &source, &destination,
+                                                                    angle, &center, flip, scale.x, scale.y));
   }
   float left = destination.x, top = destination.y, right = left + destination.w, bottom = top + destination.h;
   float center_x = left + center.x, center_y = top + center.y;
@@ -205,8 +210,8 @@ static bool QueueRectsAsGeometry(VYR_Renderer *renderer, const VYR_FRect *rects,
     indices.Append(order, 6);
   }
   if (corners.Failed() || indices.Failed()) return false;
-  GeometryData data = {&corners[0].x, sizeof(VYR_FPoint), &renderer->color, 0, nullptr, 0, 4 * count, indices.Data(),
-                       6 * count, 4, 1, 1};
+  GeometryData data = {&corners[0].x, sizeof(VYR_FPoint), &renderer->color, 0, nullptr, 0,
+                       4 * count,     indices.Data(),     6 * count,        4, 1,       1};
   return VYR_QueueGeometry(renderer, nullptr, data, VYR_TEXTURE_ADDRESS_CLAMP, VYR_TEXTURE_ADDRESS_CLAMP);
 }
 

@@ -105,46 +105,46 @@ struct GeometryData {
 
 // What a driver offers. Those marked "may be null" have a fallback in the core.
 struct RenderOperations {
-  void (*window_event)(VYR_Renderer *renderer, const VYR_WindowEvent *event);                    // may be null
-  bool (*get_output_size)(VYR_Renderer *renderer, int *w, int *h);                               // may be null
-  bool (*supports_blend_mode)(VYR_Renderer *renderer, VYR_BlendMode mode);                       // may be null
+  void (*window_event)(VYR_Renderer *renderer, const VYR_WindowEvent *event);  // may be null
+  bool (*get_output_size)(VYR_Renderer *renderer, int *w, int *h);             // may be null
+  bool (*supports_blend_mode)(VYR_Renderer *renderer, VYR_BlendMode mode);     // may be null
   bool (*create_texture)(VYR_Renderer *renderer, RenderTexture *texture, VYR_PropertiesID properties);
   bool (*queue_set_viewport)(VYR_Renderer *renderer, VYR_RenderCommand *command);
   bool (*queue_set_draw_color)(VYR_Renderer *renderer, VYR_RenderCommand *command);
   bool (*queue_draw_points)(VYR_Renderer *renderer, VYR_RenderCommand *command, const VYR_FPoint *points, int count);
   bool (*queue_draw_lines)(VYR_Renderer *renderer, VYR_RenderCommand *command, const VYR_FPoint *points, int count);
   bool (*queue_fill_rects)(VYR_Renderer *renderer, VYR_RenderCommand *command, const VYR_FRect *rects,
-                           int count);                                                           // may be null
+                           int count);  // may be null
   bool (*queue_copy)(VYR_Renderer *renderer, VYR_RenderCommand *command, RenderTexture *texture,
-                     const VYR_FRect *source, const VYR_FRect *destination);                     // may be null
+                     const VYR_FRect *source, const VYR_FRect *destination);  // may be null
   bool (*queue_copy_ex)(VYR_Renderer *renderer, VYR_RenderCommand *command, RenderTexture *texture,
                         const VYR_FRect *source, const VYR_FRect *destination, double angle, const VYR_FPoint *center,
-                        VYR_FlipMode flip, float scale_x, float scale_y);                        // may be null
+                        VYR_FlipMode flip, float scale_x, float scale_y);  // may be null
   bool (*queue_geometry)(VYR_Renderer *renderer, VYR_RenderCommand *command, RenderTexture *texture,
                          const GeometryData &geometry);
   void (*invalidate_cached_state)(VYR_Renderer *renderer);
   bool (*run_command_queue)(VYR_Renderer *renderer, VYR_RenderCommand *first, void *vertices, size_t size);
-  bool (*create_palette)(VYR_Renderer *renderer, VYR_TexturePalette *palette);                   // may be null
+  bool (*create_palette)(VYR_Renderer *renderer, VYR_TexturePalette *palette);  // may be null
   bool (*update_palette)(VYR_Renderer *renderer, VYR_TexturePalette *palette, int count, VYR_Color *colors);
   void (*destroy_palette)(VYR_Renderer *renderer, VYR_TexturePalette *palette);
-  bool (*change_texture_palette)(VYR_Renderer *renderer, RenderTexture *texture);                // may be null
+  bool (*change_texture_palette)(VYR_Renderer *renderer, RenderTexture *texture);  // may be null
   bool (*update_texture)(VYR_Renderer *renderer, RenderTexture *texture, const VYR_Rect *rect, const void *pixels,
                          int pitch);
-  bool (*update_texture_yuv)(VYR_Renderer *renderer, RenderTexture *texture, const VYR_Rect *rect,
-                             const uint8_t *y, int y_pitch, const uint8_t *u, int u_pitch, const uint8_t *v,
-                             int v_pitch);                                                       // may be null
+  bool (*update_texture_yuv)(VYR_Renderer *renderer, RenderTexture *texture, const VYR_Rect *rect, const uint8_t *y,
+                             int y_pitch, const uint8_t *u, int u_pitch, const uint8_t *v,
+                             int v_pitch);  // may be null
   bool (*update_texture_nv)(VYR_Renderer *renderer, RenderTexture *texture, const VYR_Rect *rect, const uint8_t *y,
-                            int y_pitch, const uint8_t *uv, int uv_pitch);                       // may be null
+                            int y_pitch, const uint8_t *uv, int uv_pitch);  // may be null
   bool (*lock_texture)(VYR_Renderer *renderer, RenderTexture *texture, const VYR_Rect *rect, void **pixels, int *pitch);
   void (*unlock_texture)(VYR_Renderer *renderer, RenderTexture *texture);
   bool (*set_render_target)(VYR_Renderer *renderer, RenderTexture *texture);  // null: the output
   VYR_Surface *(*render_read_pixels)(VYR_Renderer *renderer, const VYR_Rect *rect);
   bool (*render_present)(VYR_Renderer *renderer);
   void (*destroy_texture)(VYR_Renderer *renderer, RenderTexture *texture);
-  void (*destroy_renderer)(VYR_Renderer *renderer);                                              // may be null
-  bool (*set_vsync)(VYR_Renderer *renderer, int vsync);                                          // may be null
-  void *(*get_platform_layer)(VYR_Renderer *renderer);                                           // may be null
-  void *(*get_platform_encoder)(VYR_Renderer *renderer);                                         // may be null
+  void (*destroy_renderer)(VYR_Renderer *renderer);                                                      // may be null
+  bool (*set_vsync)(VYR_Renderer *renderer, int vsync);                                                  // may be null
+  void *(*get_platform_layer)(VYR_Renderer *renderer);                                                   // may be null
+  void *(*get_platform_encoder)(VYR_Renderer *renderer);                                                 // may be null
   bool (*add_platform_wait_signal)(VYR_Renderer *renderer, uint32_t stage, int64_t wait, int64_t done);  // may be null
 };
 
@@ -192,8 +192,8 @@ struct VYR_Renderer {
   VYR_Renderer *next;
 };
 
-// The whole record of a texture. Formats that the driver doesn't have are kept here and drawn through a companion in one
-// that it has.
+// The whole record of a texture. Formats that the driver doesn't have are kept here and drawn through a companion in
+// one that it has.
 struct RenderTexture : VYR_Texture {
   VYR_Renderer *renderer;
   VYR_Colorspace colorspace;
@@ -263,7 +263,8 @@ bool VYR_QueueCmdSetClipRect(VYR_Renderer *renderer);
 bool VYR_QueueDrawPoints(VYR_Renderer *renderer, const VYR_FPoint *points, int count);
 bool QueueLines(VYR_Renderer *renderer, const VYR_FPoint *points, int count);
 bool VYR_QueueFillRects(VYR_Renderer *renderer, const VYR_FRect *rects, int count);
-bool VYR_QueueCopy(VYR_Renderer *renderer, RenderTexture *texture, const VYR_FRect *source, const VYR_FRect *destination);
+bool VYR_QueueCopy(VYR_Renderer *renderer, RenderTexture *texture, const VYR_FRect *source,
+                   const VYR_FRect *destination);
 bool VYR_QueueGeometry(VYR_Renderer *renderer, RenderTexture *texture, const GeometryData &geometry,
                        VYR_TextureAddressMode u_mode, VYR_TextureAddressMode v_mode);
 // A texture, or a part of it, on any four corners: upper left, upper right, lower right, lower left.

@@ -87,10 +87,15 @@ static bool WatchWindowEvent(void *data, VYR_Event *event) {
   switch (event->type) {
     case VYR_EVENT_WINDOW_RESIZED:
     case VYR_EVENT_WINDOW_PIXEL_SIZE_CHANGED:
-    case VYR_EVENT_WINDOW_METAL_VIEW_RESIZED: VYR_UpdateLogicalPresentation(renderer, &renderer->main_view); break;
+    case VYR_EVENT_WINDOW_METAL_VIEW_RESIZED:
+      VYR_UpdateLogicalPresentation(renderer, &renderer->main_view);
+      break;
     case VYR_EVENT_WINDOW_DISPLAY_CHANGED:
-    case VYR_EVENT_WINDOW_HDR_STATE_CHANGED: UpdateHDR(renderer); break;
-    default: break;
+    case VYR_EVENT_WINDOW_HDR_STATE_CHANGED:
+      UpdateHDR(renderer);
+      break;
+    default:
+      break;
   }
   return true;
 }
@@ -110,7 +115,8 @@ static bool CreateWithAny(VYR_Renderer *renderer, VYR_Window *window, VYR_Proper
 }
 
 // names are separated by commas.
-static bool CreateWithNamed(VYR_Renderer *renderer, const char *names, VYR_Window *window, VYR_PropertiesID properties) {
+static bool CreateWithNamed(VYR_Renderer *renderer, const char *names, VYR_Window *window,
+                            VYR_PropertiesID properties) {
   OwnedMemory<char> problem;  // the last driver's; it says more than that none was found
   for (const char *name = names; *name;) {
     size_t length = strcspn(name, ",");
@@ -128,7 +134,8 @@ static bool CreateWithNamed(VYR_Renderer *renderer, const char *names, VYR_Windo
   return problem ? VYR_SetError("%s", problem.Get()) : VYR_SetError("%s not available", names);
 }
 
-static bool CreateForWindow(VYR_Renderer *renderer, VYR_Window *window, const char *names, VYR_PropertiesID properties) {
+static bool CreateForWindow(VYR_Renderer *renderer, VYR_Window *window, const char *names,
+                            VYR_PropertiesID properties) {
   if (!names) names = VYR_GetHint("VYR_RENDER_DRIVER");
   bool created = names && *names ? CreateWithNamed(renderer, names, window, properties)
                                  : CreateWithAny(renderer, window, properties);
@@ -206,7 +213,8 @@ static bool FillRenderer(VYR_Renderer *renderer, VYR_Window *window, VYR_Surface
 
 VYR_Renderer *VYR_CreateRendererWithProperties(VYR_PropertiesID properties) {
   auto *window = static_cast<VYR_Window *>(VYR_GetPointerProperty(properties, "VYR.renderer.create.window", nullptr));
-  auto *surface = static_cast<VYR_Surface *>(VYR_GetPointerProperty(properties, "VYR.renderer.create.surface", nullptr));
+  auto *surface =
+      static_cast<VYR_Surface *>(VYR_GetPointerProperty(properties, "VYR.renderer.create.surface", nullptr));
   const char *names = VYR_GetStringProperty(properties, "VYR.renderer.create.name", nullptr);
   if (window && surface) return VYR_SetError("A renderer can't target both a window and surface"), nullptr;
   if (!window && !surface && (!names || strcmp(names, "gpu"))) return InvalidParameter("window"), nullptr;
@@ -217,7 +225,8 @@ VYR_Renderer *VYR_CreateRendererWithProperties(VYR_PropertiesID properties) {
   if (!renderer) return nullptr;
   const char *vsync = VYR_GetHint("VYR_RENDER_VSYNC");
   if (vsync && *vsync) {
-    VYR_SetNumberProperty(properties, "VYR.renderer.create.present_vsync", VYR_GetHintBoolean("VYR_RENDER_VSYNC", true));
+    VYR_SetNumberProperty(properties, "VYR.renderer.create.present_vsync",
+                          VYR_GetHintBoolean("VYR_RENDER_VSYNC", true));
   }
   if (!VYR_SetObjectValid(renderer, VYR_OBJECT_RENDERER, true)) {
     VYR_FreeMemory(renderer);
@@ -260,7 +269,11 @@ VYR_Renderer *VYR_CreateSoftwareRenderer(VYR_Surface *surface) {
 }
 
 VYR_Renderer *VYR_CreateGPURenderer(VYR_GPUDevice *device, VYR_Window *window) {
-  return Request().Point("VYR.renderer.create.gpu.device", device).Point("VYR.renderer.create.window", window).Name("gpu").Create();
+  return Request()
+      .Point("VYR.renderer.create.gpu.device", device)
+      .Point("VYR.renderer.create.window", window)
+      .Name("gpu")
+      .Create();
 }
 
 bool VYR_CreateWindowAndRenderer(const char *title, int width, int height, VYR_WindowFlags window_flags,
@@ -333,7 +346,8 @@ bool VYR_AddRenderPlatformWaitSignal(VYR_Renderer *renderer, uint32_t wait_stage
 
 static void LeaveWindow(VYR_Renderer *renderer) {
   VYR_PropertiesID properties = VYR_GetWindowProperties(renderer->window);
-  if (VYR_GetPointerProperty(properties, kWindowRenderer, nullptr) == renderer) VYR_ClearProperty(properties, kWindowRenderer);
+  if (VYR_GetPointerProperty(properties, kWindowRenderer, nullptr) == renderer)
+    VYR_ClearProperty(properties, kWindowRenderer);
   VYR_RemoveWindowRenderer(renderer->window, renderer);
 }
 

@@ -74,8 +74,10 @@ void VYR_UpdateLogicalPresentation(VYR_Renderer *renderer, VYR_RenderView *updat
   VYR_RenderView &view = *updated;
   bool is_main = &view == &renderer->main_view;
   int out_w = 0, out_h = 0;
-  if (is_main) VYR_GetRenderOutputSize(renderer, &out_w, &out_h);
-  else out_w = renderer->target->w, out_h = renderer->target->h;
+  if (is_main)
+    VYR_GetRenderOutputSize(renderer, &out_w, &out_h);
+  else
+    out_w = renderer->target->w, out_h = renderer->target->h;
 
   float w = float(view.logical_w), h = float(view.logical_h);
   view.logical_src_rect = {0, 0, w, h};
@@ -105,8 +107,10 @@ VYR_FRect WholeViewport(const VYR_Renderer *renderer) {
 bool GetVisibleViewport(VYR_Renderer *renderer, VYR_Rect *area) {
   VYR_Rect output = {};
   const RenderTexture *target = renderer->target;
-  if (target) output.w = target->w, output.h = target->h;
-  else VYR_GetRenderOutputSize(renderer, &output.w, &output.h);
+  if (target)
+    output.w = target->w, output.h = target->h;
+  else
+    VYR_GetRenderOutputSize(renderer, &output.w, &output.h);
   VYR_Rect viewport = renderer->view->pixel_viewport;
   viewport.w = std::min(viewport.w, 1 << 29);  // sizes that rectangles are calculated with
   viewport.h = std::min(viewport.h, 1 << 29);
@@ -116,8 +120,10 @@ bool GetVisibleViewport(VYR_Renderer *renderer, VYR_Rect *area) {
 bool VYR_GetRenderOutputSize(VYR_Renderer *renderer, int *w, int *h) {
   int width = 0, height = 0;
   bool result = CheckRenderer(renderer);
-  if (result && renderer->ops.get_output_size) result = renderer->ops.get_output_size(renderer, &width, &height);
-  else if (result && renderer->window) result = VYR_GetWindowSizeInPixels(renderer->window, &width, &height);
+  if (result && renderer->ops.get_output_size)
+    result = renderer->ops.get_output_size(renderer, &width, &height);
+  else if (result && renderer->window)
+    result = VYR_GetWindowSizeInPixels(renderer->window, &width, &height);
   if (w) *w = width;
   if (h) *h = height;
   return result;
@@ -197,7 +203,9 @@ bool VYR_GetRenderClipRect(VYR_Renderer *renderer, VYR_Rect *rect) {
   return result;
 }
 
-bool VYR_RenderClipEnabled(VYR_Renderer *renderer) { return CheckRenderer(renderer) && renderer->view->clipping_enabled; }
+bool VYR_RenderClipEnabled(VYR_Renderer *renderer) {
+  return CheckRenderer(renderer) && renderer->view->clipping_enabled;
+}
 
 bool VYR_SetRenderScale(VYR_Renderer *renderer, float scale_x, float scale_y) {
   if (!CheckRenderer(renderer)) return false;
@@ -295,23 +303,39 @@ bool VYR_ConvertEventToRenderCoordinates(VYR_Renderer *renderer, VYR_Event *even
       return true;
     }
     case VYR_EVENT_MOUSE_BUTTON_DOWN:
-    case VYR_EVENT_MOUSE_BUTTON_UP: convert(event->button.windowid, &event->button.x, &event->button.y); return true;
-    case VYR_EVENT_MOUSE_WHEEL: convert(event->wheel.windowid, &event->wheel.mouse_x, &event->wheel.mouse_y); return true;
+    case VYR_EVENT_MOUSE_BUTTON_UP:
+      convert(event->button.windowid, &event->button.x, &event->button.y);
+      return true;
+    case VYR_EVENT_MOUSE_WHEEL:
+      convert(event->wheel.windowid, &event->wheel.mouse_x, &event->wheel.mouse_y);
+      return true;
     case VYR_EVENT_PEN_DOWN:
-    case VYR_EVENT_PEN_UP: convert(event->pen_touch.windowid, &event->pen_touch.x, &event->pen_touch.y); return true;
+    case VYR_EVENT_PEN_UP:
+      convert(event->pen_touch.windowid, &event->pen_touch.x, &event->pen_touch.y);
+      return true;
     case VYR_EVENT_PEN_BUTTON_DOWN:
-    case VYR_EVENT_PEN_BUTTON_UP: convert(event->pen_button.windowid, &event->pen_button.x, &event->pen_button.y); return true;
-    case VYR_EVENT_PEN_MOTION: convert(event->pen_motion.windowid, &event->pen_motion.x, &event->pen_motion.y); return true;
-    case VYR_EVENT_PEN_AXIS: convert(event->pen_axis.windowid, &event->pen_axis.x, &event->pen_axis.y); return true;
+    case VYR_EVENT_PEN_BUTTON_UP:
+      convert(event->pen_button.windowid, &event->pen_button.x, &event->pen_button.y);
+      return true;
+    case VYR_EVENT_PEN_MOTION:
+      convert(event->pen_motion.windowid, &event->pen_motion.x, &event->pen_motion.y);
+      return true;
+    case VYR_EVENT_PEN_AXIS:
+      convert(event->pen_axis.windowid, &event->pen_axis.x, &event->pen_axis.y);
+      return true;
     case VYR_EVENT_DROP_FILE:
     case VYR_EVENT_DROP_TEXT:
     case VYR_EVENT_DROP_COMPLETE:
-    case VYR_EVENT_DROP_POSITION: convert(event->drop.windowid, &event->drop.x, &event->drop.y); return true;
+    case VYR_EVENT_DROP_POSITION:
+      convert(event->drop.windowid, &event->drop.x, &event->drop.y);
+      return true;
     case VYR_EVENT_FINGER_DOWN:
     case VYR_EVENT_FINGER_UP:
     case VYR_EVENT_FINGER_MOTION:
-    case VYR_EVENT_FINGER_CANCELED: return ConvertFinger(renderer, &event->finger);
-    default: return true;
+    case VYR_EVENT_FINGER_CANCELED:
+      return ConvertFinger(renderer, &event->finger);
+    default:
+      return true;
   }
 }
 

@@ -21,7 +21,6 @@ namespace {
 
 constexpr char kDeviceName[] = "ahi.device", kPreferencesName[] = "ENV:Sys/ahi.prefs";
 constexpr uint32_t kFullVolume = 0x10000, kCentre = 0x8000;
-constexpr uint64_t kNever = UINT64_MAX;
 
 // What all devices of an opener share. The system keeps its output as long as any of them has a unit open, so a changed
 // output takes effect when all have closed theirs. Each change begins a new generation.
@@ -59,7 +58,7 @@ struct AhiUnit {
 
   NotifyRequest notify;
   int notify_signal;     // -1: none
-  uint32_t notify_mask;  // 0: the preferences are read again from time to time
+  uint32_t notify_mask;  // 0: none
   uint64_t read_preferences_at;
   AhiPreferences preferences;
   uint32_t generation;  // that the unit was opened in
@@ -147,7 +146,7 @@ AhiPreferences MOS_ReadAhiPrefs() {
   return {};
 }
 
-void ReadLater(AhiUnit *unit) { unit->read_preferences_at = unit->notify_mask ? kNever : VYR_GetTicks() + 1000; }
+void ReadLater(AhiUnit *unit) { unit->read_preferences_at = VYR_GetTicks() + 1000; }
 
 bool MOS_OutputChanged(AhiUnit *unit) {
   constexpr int kWritingTime = 200;  // the file may not be complete yet

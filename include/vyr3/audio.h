@@ -87,14 +87,16 @@ void VYR_DestroyAudioStream(VYR_AudioStream *stream);
 /* The stream's own properties, or 0 with an error. */
 VYR_PropertiesID VYR_GetAudioStreamProperties(VYR_AudioStream *stream);
 
-/* Between these two no other thread uses the stream. Calls nest. */
+/* Between these two no other thread uses the stream. Calls nest. Call nothing for devices there: their threads may be
+   waiting for the stream. */
 bool VYR_LockAudioStream(VYR_AudioStream *stream);
 bool VYR_UnlockAudioStream(VYR_AudioStream *stream);
 
 /* Either spec may be NULL. False with an error when an asked-for one was never set. */
 bool VYR_GetAudioStreamFormat(VYR_AudioStream *stream, VYR_AudioSpec *source_spec, VYR_AudioSpec *destination_spec);
 
-/* NULL keeps a side as it is. Data that was put before keeps its spec. The side of a bound device can't be changed. */
+/* NULL keeps a side as it is. Data that was put before keeps its spec. A bound device decides about its own side, the
+   destination when it plays: what is set there, here or as a map, is ignored. */
 bool VYR_SetAudioStreamFormat(VYR_AudioStream *stream, const VYR_AudioSpec *source_spec,
                               const VYR_AudioSpec *destination_spec);
 

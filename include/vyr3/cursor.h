@@ -43,7 +43,7 @@ typedef struct VYR_CursorFrameInfo {
    "VYR.surface.hotspot.x" and ".y" win over it. The caller keeps the surface. */
 VYR_Cursor *VYR_CreateColorCursor(VYR_Surface *surface, int hot_x, int hot_y);
 
-/* From rows of bits, the first pixel highest: mask 1 with data 1 is black, with data 0 white; mask 0 is transparent. */
+/* From rows of bits, the first pixel highest: data 1 is black; data 0 is white where mask is 1, else transparent. */
 VYR_Cursor *VYR_CreateCursor(const uint8_t *data, const uint8_t *mask, int w, int h, int hot_x, int hot_y);
 
 /* All frames have the same size. */

@@ -193,7 +193,7 @@ class Composer {
             bits < 8 ? Unpack(row + x * bits / 8, count) : row + ptrdiff_t(x) * source_.bytes();
         uint8_t *part = to + ptrdiff_t(x) * destination_.bytes();
         if (keyed_)
-          Parts(part, pixels, count);
+          AroundKey(part, pixels, count);
         else
           Part({part, pixels, 0, 0, count, 1});
       }
@@ -230,17 +230,24 @@ class Composer {
     return indices_;
   }
 
-  // What lies between the pixels of the colour key.
-  void Parts(uint8_t *to, const uint8_t *pixels, int count) {
-    WithSize([&]<int bytes>() {
-      auto is_key = [&](int i) { return (LoadPixel(pixels + i * bytes, bytes) & key_mask_) == key_; };
-      for (int i = 0; i < count;) {
-        while (i < count && is_key(i)) ++i;
-        const int start = i;
-        while (i < count && !is_key(i)) ++i;
-        if (i > start) Part({to + start * destination_.bytes(), pixels + start * bytes, 0, 0, i - start, 1});
-      }
+  // Draws everything, then gives back what was under the pixels of the colour key. That takes no branches.
+  void AroundKey(uint8_t *to, const uint8_t *pixels, int count) {
+    memcpy(former_, to, size_t(count) * size_t(destination_.bytes()));
+    Part({to, pixels, 0, 0, count, 1});
+    WithSize(source_.bytes(), [&]<int from_bytes>() {
+      WithSize(destination_.bytes(), [&]<int to_bytes>() {
+        GiveBack<from_bytes, to_bytes>(to, former_, pixels, count, key_mask_, key_);
+      });
     });
+  }
+  template <int from_bytes, int to_bytes>
+  static void GiveBack(uint8_t *__restrict to, const uint8_t *__restrict former, const uint8_t *__restrict pixels,
+                       int count, uint32_t mask, uint32_t key) {
+    for (int i = 0; i < count; ++i) {
+      const bool is_key = (LoadPixel(pixels + i * from_bytes, from_bytes) & mask) == key;
+      const uint32_t kept = LoadPixel(former + i * to_bytes, to_bytes), drawn = LoadPixel(to + i * to_bytes, to_bytes);
+      StorePixel(to + i * to_bytes, to_bytes, is_key ? kept : drawn);
+    }
   }
 
   // Up to kChunk pixels of one row, or everything if that takes one step.
@@ -264,18 +271,12 @@ class Composer {
     destination_.Reduce(step, finder_);
   }
 
-  // Calls work with the size of a source pixel as a constant.
-  void WithSize(auto work) {
-    switch (source_.bytes()) {
-      case 1:
-        return work.template operator()<1>();
-      case 2:
-        return work.template operator()<2>();
-      case 3:
-        return work.template operator()<3>();
-      case 4:
-        return work.template operator()<4>();
-    }
+  // Calls work with the size of a pixel as a constant.
+  static void WithSize(int bytes, auto work) {
+    if (bytes == 1) work.template operator()<1>();
+    if (bytes == 2) work.template operator()<2>();
+    if (bytes == 3) work.template operator()<3>();
+    if (bytes == 4) work.template operator()<4>();
   }
 
   const VYR_BlitInfo &info_;
@@ -286,7 +287,7 @@ class Composer {
   bool same_ = false, reads_ = false;
   CombineRows combine_ = nullptr;
   Combination combination_;
-  uint8_t indices_[kChunk], source_words_[kChunk * 4], destination_words_[kChunk * 4];
+  uint8_t indices_[kChunk], source_words_[kChunk * 4], destination_words_[kChunk * 4], former_[kChunk * 4];
 };
 
 // Piece by piece: scales the source's pixels, and composes them while they are in the cache.

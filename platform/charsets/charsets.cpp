@@ -7,11 +7,14 @@
 #include <cstring>
 #include <string_view>
 
+#include "platform/charsets/inside.h"
+
 inline namespace morphos {
 namespace {
 std::atomic<int32_t> system_set = MIBENUM_UTF8;
 
 constexpr uint32_t kWrong = '?';
+}  // namespace
 
 uint32_t NextUtf8(std::string_view *text) {
   auto lead = uint8_t(text->front());
@@ -31,6 +34,7 @@ uint32_t NextUtf8(std::string_view *text) {
   return character;
 }
 
+namespace {
 uint32_t NextLatin1(std::string_view *text) {
   auto character = uint8_t(text->front());
   text->remove_prefix(1);

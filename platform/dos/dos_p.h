@@ -40,7 +40,7 @@ bool Hold(const struct ::stat &object, bool alone);
 void LetGo(const struct ::stat &object);
 bool IsHeld(const std::string &path);
 
-void Describe(const struct ::stat &object, const char *name, FileInfoBlock *info);
+void Describe(const struct ::stat &object, const std::string &path, FileInfoBlock *info);
 
 }  // namespace dos
 

@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
-#include <utility>
 
 inline namespace morphos {
 namespace dos {
@@ -78,7 +77,6 @@ int64_t TakeSpace(int64_t wanted) {
 using namespace dos;
 
 int32_t IoErr() { return last_error; }
-int32_t SetIoErr(int32_t code) { return std::exchange(last_error, code); }
 
 void SetFreeSpace(int64_t bytes) { free_space = bytes; }
 }  // namespace morphos

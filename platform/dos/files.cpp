@@ -109,9 +109,8 @@ int32_t Write(FileHandle *file, const void *buffer, int32_t size) {
   return fits < size && !total ? -1 : total;
 }
 
-bool Flush(FileHandle *) {
-  return !Fails("Flush", ERROR_DISK_FULL);
-}  // nothing waits here: writes have reached the host
+// Nothing waits here: writes have reached the host.
+bool Flush(FileHandle *) { return !Fails("Flush", ERROR_DISK_FULL); }
 
 int64_t Seek64(FileHandle *file, int64_t offset, int32_t from) {
   if (Fails("Seek", ERROR_SEEK_ERROR)) return -1;
@@ -128,46 +127,11 @@ int64_t Seek64(FileHandle *file, int64_t offset, int32_t from) {
   return old;
 }
 
-int32_t Seek(FileHandle *file, int32_t offset, int32_t from) {
-  int64_t old = Seek64(file, offset, from);
-  if (old <= INT32_MAX) return old;
-  return Fail(ERROR_OBJECT_TOO_LARGE), -1;
-}
-
-int64_t SetFileSize64(FileHandle *file, int64_t offset, int32_t from) {
-  if (Fails("SetFileSize", ERROR_DISK_FULL) || !MakeWritable(file)) return -1;
-  struct ::stat now;
-  off_t position = lseek(file->host, 0, SEEK_CUR);
-  if (position < 0 || fstat(file->host, &now)) return FailFromHost(), -1;
-  int64_t base = from == OFFSET_BEGINNING ? 0 : from == OFFSET_CURRENT ? position : now.st_size, size;
-  if (from < OFFSET_BEGINNING || from > OFFSET_END || __builtin_add_overflow(base, offset, &size) || size < 0)
-    return Fail(ERROR_SEEK_ERROR), -1;
-  if (ftruncate(file->host, size)) return FailFromHost(), -1;
-  if (position > size) lseek(file->host, size, SEEK_SET);
-  return size;
-}
-
-int32_t SetFileSize(FileHandle *file, int32_t offset, int32_t from) {
-  int64_t size = SetFileSize64(file, offset, from);
-  if (size <= INT32_MAX) return size;
-  return Fail(ERROR_OBJECT_TOO_LARGE), -1;
-}
-
 bool ExamineFH64(FileHandle *file, FileInfoBlock *info, const void *) {
   if (Fails("Examine", ERROR_OBJECT_NOT_FOUND)) return false;
   struct ::stat now;
   if (fstat(file->host, &now)) return FailFromHost();
-  Describe(now, FilePart(file->place.path.c_str()), info);
+  Describe(now, file->place.path, info);
   return true;
-}
-bool ExamineFH(FileHandle *file, FileInfoBlock *info) { return ExamineFH64(file, info); }
-
-FileLock *DupLockFromFH(FileHandle *file) { return Lock(file->place.path.c_str(), ACCESS_READ); }
-
-bool NameFromFH(FileHandle *file, char *buffer, int32_t size) {
-  FileLock *lock = DupLockFromFH(file);
-  bool named = lock && NameFromLock(lock, buffer, size);
-  UnLock(lock);
-  return named;
 }
 }  // namespace morphos

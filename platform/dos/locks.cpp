@@ -2,15 +2,12 @@
 #include "platform/dos/dos_p.h"
 
 #include <dirent.h>
-#include <fcntl.h>
-#include <sys/statvfs.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
-#include <ctime>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -21,8 +18,6 @@
 inline namespace morphos {
 namespace dos {
 namespace {
-constexpr int64_t kFirstDay = 2922;  // 1978-01-01, in days since 1970-01-01
-
 using Identity = std::pair<dev_t, ino_t>;
 struct Holders {
   std::mutex lock;
@@ -48,21 +43,6 @@ bool ReadNames(const std::string &folder, Listing *listing) {
   return listing->read = true;
 }
 
-DateStamp DateFrom(time_t seconds) {
-  tm local;
-  if (!localtime_r(&seconds, &local)) return {};
-  int64_t shown = timegm(&local), day = shown / 86400 - (shown % 86400 < 0);
-  int32_t second = shown - day * 86400;
-  return {int32_t(day - kFirstDay), second / 60, second % 60 * 50};
-}
-
-time_t SecondsFrom(const DateStamp &date) {
-  time_t shown = (date.days + kFirstDay) * 86400 + date.minute * 60 + date.tick / 50;
-  tm local;
-  gmtime_r(&shown, &local);
-  local.tm_isdst = -1;
-  return mktime(&local);
-}
 }  // namespace
 
 bool Hold(const struct ::stat &object, bool alone) {
@@ -86,13 +66,10 @@ bool IsHeld(const std::string &path) {
   return holders.counts.count(IdentityOf(object));
 }
 
-void Describe(const struct ::stat &object, const char *name, FileInfoBlock *info) {
+void Describe(const struct ::stat &object, const std::string &path, FileInfoBlock *info) {
   info->entry_type = S_ISDIR(object.st_mode) ? 2 : -3;
-  info->protection = (object.st_mode & 0200 ? 0u : FIBF_WRITE | FIBF_DELETE) |
-                     (object.st_mode & 0400 ? 0u : FIBF_READ) | (object.st_mode & 0100 ? 0u : FIBF_EXECUTE);
   info->size = S_ISDIR(object.st_mode) ? 0 : object.st_size;
-  info->date = DateFrom(object.st_mtime);
-  snprintf(info->name, sizeof info->name, "%s", name);
+  snprintf(info->name, sizeof info->name, "%s", path.c_str() + path.rfind('/') + 1);
 }
 }  // namespace dos
 
@@ -161,21 +138,20 @@ void *AllocDosObject(uint32_t type, const void *) {
 
 void FreeDosObject(uint32_t, void *object) { delete static_cast<Listing *>(static_cast<FileInfoBlock *>(object)); }
 
-bool Examine64(FileLock *lock, FileInfoBlock *info, const void *) {
+bool Examine(FileLock *lock, FileInfoBlock *info) {
   if (Fails("Examine", ERROR_OBJECT_NOT_FOUND)) return false;
   struct ::stat object;
   std::string path = lock ? lock->place.path : ".";
   if (::stat(path.c_str(), &object)) return FailFromHost();
-  Describe(object, FilePart(path.c_str()), info);
+  Describe(object, path, info);
   auto *listing = static_cast<Listing *>(info);
   listing->names.clear();
   listing->next = 0;
   listing->read = false;
   return true;
 }
-bool Examine(FileLock *lock, FileInfoBlock *info) { return Examine64(lock, info); }
 
-bool ExNext64(FileLock *directory, FileInfoBlock *info, const void *) {
+bool ExNext(FileLock *directory, FileInfoBlock *info) {
   if (Fails("ExNext", ERROR_OBJECT_NOT_FOUND)) return false;
   auto *listing = static_cast<Listing *>(info);
   std::string folder = directory ? directory->place.path : ".";
@@ -185,19 +161,10 @@ bool ExNext64(FileLock *directory, FileInfoBlock *info, const void *) {
     struct ::stat object;
     // An entry that is gone meanwhile is passed over; a link that leads nowhere counts as a file.
     if (::stat(path.c_str(), &object) && lstat(path.c_str(), &object)) continue;
-    Describe(object, name.c_str(), info);
+    Describe(object, name, info);
     return true;
   }
   return Fail(ERROR_NO_MORE_ENTRIES);
-}
-bool ExNext(FileLock *directory, FileInfoBlock *info) { return ExNext64(directory, info); }
-
-bool Info(FileLock *lock, InfoData *info) {
-  struct ::statvfs volume;
-  if (statvfs(lock ? lock->place.path.c_str() : ".", &volume)) return FailFromHost();
-  *info = {int64_t(volume.f_blocks), int64_t(volume.f_blocks - volume.f_bavail), int32_t(volume.f_frsize),
-           !(volume.f_flag & ST_RDONLY)};
-  return true;
 }
 
 FileLock *CreateDir(const char *name) {
@@ -226,26 +193,6 @@ bool Rename(const char *from, const char *to) {
   if (taken && !lstat(source.path.c_str(), &old) && IdentityOf(old) != IdentityOf(other))
     return Fail(ERROR_OBJECT_EXISTS);
   return !::rename(source.path.c_str(), target.path.c_str()) || FailFromHost();
-}
-
-bool SetProtection(const char *name, uint32_t protection) {
-  Place place = Find(name);
-  struct ::stat object;
-  if (!place) return false;
-  if (::stat(place.path.c_str(), &object)) return FailFromHost();
-  mode_t mode = object.st_mode & 07777;
-  auto set = [&](uint32_t forbidden, mode_t owner, mode_t all) {
-    mode = protection & forbidden ? mode & ~all : mode | owner;
-  };
-  set(FIBF_WRITE, 0200, 0222), set(FIBF_READ, 0400, 0444), set(FIBF_EXECUTE, 0100, 0111);
-  return !chmod(place.path.c_str(), mode) || FailFromHost();
-}
-
-bool SetFileDate(const char *name, const DateStamp *date) {
-  Place place = Find(name);
-  if (!place) return false;
-  timespec times[2] = {{0, UTIME_OMIT}, {SecondsFrom(*date), date->tick % 50 * 20'000'000}};
-  return !utimensat(AT_FDCWD, place.path.c_str(), times, 0) || FailFromHost();
 }
 
 bool GetCurrentDirName(char *buffer, int32_t size) {

@@ -13,14 +13,8 @@ char *FilePart(const char *path) {
   return const_cast<char *>(name);
 }
 
-char *PathPart(const char *path) {
-  char *name = FilePart(path);
-  return name > path && name[-1] == '/' && name - 1 > path ? name - 1 : name;
-}
-
 bool AddPart(char *path, const char *name, uint32_t size) {
-  // A name with an assign, or one of the host's own root, stands for itself.
-  size_t length = strchr(name, ':') || *name == '/' ? 0 : strlen(path), added = strlen(name);
+  size_t length = strlen(path), added = strlen(name);
   bool separator = length && path[length - 1] != '/' && path[length - 1] != ':';
   if (length + separator + added >= size) return Fail(ERROR_OBJECT_TOO_LARGE);
   if (separator) path[length++] = '/';

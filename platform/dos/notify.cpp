@@ -56,7 +56,7 @@ void Tell(const NotifyRequest *request) {
 
 // A new file counts when it is written and closed; a folder as soon as it is there.
 bool Concerns(const Watch &watch, const inotify_event &event) {
-  if (!watch.nearest || !event.len || FilePart(watch.path.c_str()) != std::string_view(event.name)) return false;
+  if (!watch.nearest || !event.len || watch.path.substr(watch.path.rfind('/') + 1) != event.name) return false;
   return !(event.mask & IN_CREATE) || event.mask & IN_ISDIR;
 }
 

@@ -5,8 +5,8 @@
 #include <fcntl.h>
 #include <pwd.h>
 #include <sys/file.h>
+#include <sys/statvfs.h>
 #include <unistd.h>
-#include <dlfcn.h>
 #include <strings.h>
 
 #include <cerrno>
@@ -33,7 +33,8 @@ struct CaselessOrder {
 struct Paths {
   std::recursive_mutex lock;  // guards all of this
   std::map<std::string, std::string, CaselessOrder> assigns;
-  std::string ram;      // the folder of RAM:, made when first asked for
+  std::string ram;      // the folder of RAM:, made when first asked for; "" if there is no place for it
+  bool asked_for_ram = false;
   int ram_handle = -1;  // locked while this process lives
   pid_t owner = 0;
   std::set<std::string> filled;  // folders of ENV: that have their variables
@@ -71,15 +72,17 @@ void RemoveAbandoned(const std::string &parent) {
   }
 }
 
-std::string RamFolder() {
-  std::lock_guard guard(paths.lock);
-  if (!paths.ram.empty()) return paths.ram;
-  std::string parent = Getenv("TMPDIR");
-  if (parent.empty()) parent = "/tmp";
+bool HasRoom(const std::string &folder) {
+  struct ::statvfs volume;
+  return !statvfs(folder.c_str(), &volume) && (volume.f_bavail || !volume.f_blocks);
+}
+
+bool MakeRam(const std::string &parent) {
+  if (!HasRoom(parent)) return false;
   RemoveAbandoned(parent);
   for (int tries = 0; tries < 100; ++tries) {
     std::string folder = parent + "/" + kRamName;
-    if (!mkdtemp(folder.data())) return "";
+    if (!mkdtemp(folder.data())) return false;
     int handle = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     struct ::stat made;
     // Another program may have taken the folder for an abandoned one before it was locked.
@@ -87,11 +90,19 @@ std::string RamFolder() {
       paths.ram = folder, paths.ram_handle = handle, paths.owner = getpid();
       mkdir((folder + "/ENV").c_str(), 0700);
       mkdir((folder + "/T").c_str(), 0700);
-      return folder;
+      return true;
     }
     if (handle >= 0) close(handle);
   }
-  return "";
+  return false;
+}
+
+std::string RamFolder() {
+  std::lock_guard guard(paths.lock);
+  if (!std::exchange(paths.asked_for_ram, true))
+    for (std::string parent : {Getenv("TMPDIR"), std::string("/tmp"), std::string("/dev/shm")})
+      if (!parent.empty() && MakeRam(parent)) break;
+  return paths.ram;
 }
 
 __attribute__((destructor)) void RemoveRam() {
@@ -106,18 +117,12 @@ std::string SettingsFolder() {
     std::string home = Getenv("HOME");
     if (home.empty()) {
       passwd *user = getpwuid(getuid());
-      home = user && user->pw_dir ? user->pw_dir : "/tmp";
+      if (!user || !user->pw_dir) return RamFolder() + "/ENVARC";  // nowhere that others could write to
+      home = user->pw_dir;
     }
     parent = home + "/.config";
   }
   return parent + "/morphos";
-}
-
-std::string SystemFolder() {
-  Dl_info self;
-  if (!dladdr(reinterpret_cast<void *>(&IoErr), &self)) return "";
-  std::string path = self.dli_fname;
-  return path.find('/') == std::string::npos ? "." : path.substr(0, path.rfind('/'));
 }
 
 // The folder that an assign stands for, or "" if there is no such assign.
@@ -133,8 +138,7 @@ std::string Assigned(const std::string &name) {
     return ram.empty() ? ram : ram + (is("T") ? "/T" : "/ENV");
   }
   if (is("ENVARC")) return SettingsFolder();
-  if (is("SYS")) return SystemFolder();
-  if (is("LIBS")) return Getenv("LIBS").empty() ? SystemFolder() + "/LIBS" : Getenv("LIBS");
+  if (is("LIBS")) return LibsFolder();
   return "";
 }
 
@@ -257,13 +261,6 @@ FileLock *SetProgramDir(FileLock *lock) {
   return static_cast<FileLock *>(std::exchange(FindTask(nullptr)->program_directory, lock));
 }
 FileLock *GetProgramDir() { return static_cast<FileLock *>(FindTask(nullptr)->program_directory); }
-
-bool AssignLock(const char *name, FileLock *lock) {
-  if (lock && !S_ISDIR(lock->object.st_mode)) return Fail(ERROR_OBJECT_WRONG_TYPE);
-  SetAssign(name, lock ? lock->place.path.c_str() : nullptr);
-  UnLock(lock);
-  return true;
-}
 
 void SetAssign(const char *name, const char *folder) {
   std::lock_guard guard(paths.lock);

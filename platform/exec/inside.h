@@ -2,6 +2,7 @@
 #pragma once
 #include <atomic>
 #include <cstdint>
+#include <string>
 
 #include <proto/exec.h>
 
@@ -47,5 +48,7 @@ inline bool Fails(const char *function) {
   return failures_wanted.load(std::memory_order_relaxed) && TakeFailure(function);
 }
 bool IsMissing(const char *name);
+
+std::string LibsFolder();  // LIBS: lies beside the platform layer itself
 
 }  // namespace morphos

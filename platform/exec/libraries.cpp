@@ -1,9 +1,9 @@
 // Opening and closing libraries: those of the system, those in LIBS:, and those linked into the program. Any thread.
 #include <dlfcn.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cstdio>
-#include <cstdlib>
 #include <cstring>
 #include <map>
 #include <string>
@@ -28,16 +28,6 @@ class Forbidden {
 auto &residents = *new std::vector<const Resident *>;
 auto &libraries = *new std::vector<Library *>;
 auto &handles = *new std::map<void *, void *>;  // segment list -> dlopen handle
-
-// LIBS: lies beside this library.
-std::string LibsFolder() {
-  if (const char *libs = getenv("LIBS")) return libs;
-  Dl_info self;
-  dladdr(reinterpret_cast<void *>(&OpenLibrary), &self);
-  std::string path = self.dli_fname;
-  size_t slash = path.rfind('/');
-  return slash == path.npos ? "LIBS" : path.substr(0, slash) + "/LIBS";
-}
 
 bool IsValid(const Resident *tag) {
   return tag && tag->match == 0x4AFC && tag->self == tag && tag->type == NT_LIBRARY && tag->init;
@@ -93,9 +83,11 @@ Result CallVector(Library *base, int slot) {
 Library *Load(const std::string &name) {
   for (auto *tag : residents)
     if (tag->name == name) return IsValid(tag) ? MakeLibrary(tag, const_cast<Resident *>(tag)) : nullptr;
-  void *handle = dlopen((LibsFolder() + "/" + name).c_str(), RTLD_LAZY | RTLD_LOCAL);
+  std::string path = LibsFolder() + "/" + name;
+  void *handle = dlopen(path.c_str(), RTLD_LAZY | RTLD_LOCAL);
   if (!handle) {
-    if (getenv("MORPHOS_DEBUG")) fprintf(stderr, "%s\n", dlerror());
+    // One that is there but lacks something is worth a word.
+    if (!access(path.c_str(), F_OK)) fprintf(stderr, "%s\n", dlerror());
     return nullptr;
   }
   auto *tag = static_cast<const Resident *>(dlsym(handle, "resident"));
@@ -128,6 +120,14 @@ Library *FindSystemLibrary(const char *name) {
 }
 bool IsSystemLibrary(const Library *base) { return !base->negative_size; }
 }  // namespace
+
+std::string LibsFolder() {
+  Dl_info self;
+  dladdr(reinterpret_cast<void *>(&OpenLibrary), &self);
+  std::string path = self.dli_fname;
+  size_t slash = path.rfind('/');
+  return slash == path.npos ? "LIBS" : path.substr(0, slash) + "/LIBS";
+}
 
 void AddResident(const Resident *tag) {
   Forbidden forbidden;

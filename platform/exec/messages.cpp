@@ -6,14 +6,12 @@
 
 inline namespace morphos {
 
-static void Insert(ExecNode *node, ExecNode *previous) {
-  node->previous = previous;
-  node->next = previous->next;
-  previous->next->previous = node;
-  previous->next = node;
+void AddTail(ExecList *list, ExecNode *node) {
+  node->previous = list->last;
+  node->next = reinterpret_cast<ExecNode *>(&list->tail);
+  list->last->next = node;
+  list->last = node;
 }
-void AddHead(ExecList *list, ExecNode *node) { Insert(node, reinterpret_cast<ExecNode *>(&list->head)); }
-void AddTail(ExecList *list, ExecNode *node) { Insert(node, list->last); }
 
 void Remove(ExecNode *node) {
   node->previous->next = node->next;

@@ -7,16 +7,14 @@
 
 inline namespace morphos {
 namespace {
-// The state: kHeld for an exclusive owner, else readers * kReader.
+// The state.
 constexpr uint32_t kHeld = 1;
-constexpr uint32_t kQueue = 2;  // somebody waits: readers don't pass. Changes under the guard.
+constexpr uint32_t kQueue = 2;  // somebody waits. Changes under the guard.
 constexpr uint32_t kWoken = 4;  // the first one is about to try again, so a release needs to do no more
-constexpr uint32_t kReader = 8;
-constexpr uint32_t kUsed = ~(kQueue | kWoken);
 
 struct Waiter {
   enum : uint32_t { kWaits, kSleeps, kTryAgain, kGranted };
-  Task *task;  // null for a reader
+  Task *task;
   Waiter *next = nullptr;
   bool urgent = false;
   std::atomic<uint32_t> word = kWaits;
@@ -29,12 +27,7 @@ void BecomeOwner(SignalSemaphore *s, Task *task) {
 
 bool TryTake(SignalSemaphore *s, Task *task) {
   uint32_t state = s->state.load(std::memory_order_relaxed);
-  if (!task) {
-    while (!(state & (kHeld | kQueue)))
-      if (s->state.compare_exchange_weak(state, state + kReader, std::memory_order_acquire)) return true;
-    return false;
-  }
-  while (!(state & kUsed)) {
+  while (!(state & kHeld)) {
     if (!s->state.compare_exchange_weak(state, state | kHeld, std::memory_order_acquire)) continue;
     BecomeOwner(s, task);
     return true;
@@ -50,7 +43,7 @@ bool Enqueue(SignalSemaphore *s, Waiter *waiter) {
     if (TryTake(s, waiter->task)) return false;
     state = s->state.load(std::memory_order_relaxed);
   } while (!(state & kQueue) &&
-           (!(state & kUsed) || !s->state.compare_exchange_strong(state, state | kQueue, std::memory_order_relaxed)));
+           (!(state & kHeld) || !s->state.compare_exchange_strong(state, state | kQueue, std::memory_order_relaxed)));
   auto *last = static_cast<Waiter *>(s->last);
   (last ? last->next : reinterpret_cast<Waiter *&>(s->first)) = waiter;
   s->last = waiter;
@@ -69,9 +62,9 @@ bool TryAgain(SignalSemaphore *s, Waiter *waiter) {
   ShortLock lock(s->guard);
   uint32_t state = s->state.load(std::memory_order_relaxed), next;
   do {
-    next = state & kUsed ? state & ~kWoken : kHeld | (waiter->next ? kQueue : 0);
+    next = state & kHeld ? state & ~kWoken : kHeld | (waiter->next ? kQueue : 0);
   } while (!s->state.compare_exchange_weak(state, next, std::memory_order_acquire));
-  if (state & kUsed) {
+  if (state & kHeld) {
     waiter->urgent = true;
     waiter->word.store(Waiter::kWaits, std::memory_order_relaxed);
     return false;
@@ -104,57 +97,18 @@ void Tell(Waiter *waiter, uint32_t word) {
   if (waiter->word.exchange(word, std::memory_order_acq_rel) == Waiter::kSleeps) WakeSleepers(&waiter->word);
 }
 
-// Under the guard: gives the semaphore to the first waiter, or to all readers up to the next writer. Returns the end of
-// those who have it now.
-Waiter *HandOver(SignalSemaphore *s, Waiter *lucky) {
-  uint32_t state = 0;
-  Waiter *rest = lucky;
-  if (lucky->task) {
-    BecomeOwner(s, lucky->task);
-    state = kHeld;
-    rest = lucky->next;
-  } else {
-    for (; rest && !rest->task; rest = rest->next) state += kReader;
-  }
-  s->state.store(state | SetFirst(s, rest), std::memory_order_release);
-  return rest;
-}
-
-// The caller still holds the semaphore exclusively, and somebody waits.
+// The caller still holds the semaphore, and somebody waits.
 void ReleaseToQueue(SignalSemaphore *s) {
-  Waiter *first, *rest = nullptr;
+  Waiter *first;
   bool granted;
   {
     ShortLock lock(s->guard);
     first = static_cast<Waiter *>(s->first);
-    granted = first->urgent || !first->task;
-    if (granted) rest = HandOver(s, first);
-    else s->state.store(kQueue | kWoken, std::memory_order_release);
+    granted = first->urgent;
+    if (granted) BecomeOwner(s, first->task);
+    s->state.store(granted ? kHeld | SetFirst(s, first->next) : kQueue | kWoken, std::memory_order_release);
   }
-  if (!granted) return Tell(first, Waiter::kTryAgain);
-  while (first != rest) {
-    Waiter *next = first->next;
-    Tell(first, Waiter::kGranted);
-    first = next;
-  }
-}
-
-void ReleaseExclusive(SignalSemaphore *s) {
-  if (--s->nested) return;
-  s->owner.store(nullptr, std::memory_order_relaxed);
-  uint32_t state = kHeld;
-  while (!s->state.compare_exchange_weak(state, state & ~kHeld, std::memory_order_release))
-    if ((state & (kQueue | kWoken)) == kQueue) return ReleaseToQueue(s);
-}
-
-void ReleaseShared(SignalSemaphore *s) {
-  uint32_t state = s->state.load(std::memory_order_relaxed), next;
-  do {
-    if (state < kReader) return;  // the caller doesn't hold it
-    next = state - kReader;
-    if (next == kQueue) next |= kHeld;  // the last one lets the queue in
-  } while (!s->state.compare_exchange_weak(state, next, std::memory_order_acq_rel));
-  if (next == (kQueue | kHeld)) ReleaseToQueue(s);
+  Tell(first, granted ? Waiter::kGranted : Waiter::kTryAgain);
 }
 
 bool Owns(SignalSemaphore *s, Task *task) { return s->owner.load(std::memory_order_relaxed) == task; }
@@ -169,22 +123,16 @@ void ObtainSemaphore(SignalSemaphore *s) {
   else WaitInQueue(s, task);
 }
 
-void ObtainSemaphoreShared(SignalSemaphore *s) {
-  if (Owns(s, FindTask(nullptr))) ++s->nested;
-  else if (!TryTake(s, nullptr)) WaitInQueue(s, nullptr);
-}
-
 int AttemptSemaphore(SignalSemaphore *s) {
   Task *task = FindTask(nullptr);
   return TryTake(s, task) || (Owns(s, task) && ++s->nested);
 }
 
-int AttemptSemaphoreShared(SignalSemaphore *s) {
-  return (Owns(s, FindTask(nullptr)) && ++s->nested) || TryTake(s, nullptr);
-}
-
 void ReleaseSemaphore(SignalSemaphore *s) {
-  if (Owns(s, FindTask(nullptr))) ReleaseExclusive(s);
-  else ReleaseShared(s);
+  if (!Owns(s, FindTask(nullptr)) || --s->nested) return;
+  s->owner.store(nullptr, std::memory_order_relaxed);
+  uint32_t state = kHeld;
+  while (!s->state.compare_exchange_weak(state, state & ~kHeld, std::memory_order_release))
+    if ((state & (kQueue | kWoken)) == kQueue) return ReleaseToQueue(s);
 }
 }  // namespace morphos

@@ -5,7 +5,7 @@
 
 #include <errno.h>
 #include <linux/futex.h>
-#include <sched.h>
+#include <signal.h>
 #include <sys/syscall.h>
 #include <time.h>
 #include <unistd.h>
@@ -100,10 +100,32 @@ void FreeSignal(int bit) {
   if (bit >= 0) FindTask(nullptr)->allocated &= ~(1u << bit);
 }
 
+// CTRL-C in the terminal signals the task that looks for it. Where none does, or not since the last time, it ends the
+// program as usual.
+static constexpr uint32_t kControlC = 0x1000;
+static std::atomic<Task *> listener = nullptr;
+
+static void TakeInterrupt(int number) {
+  int error = errno;
+  Task *task = listener;
+  if (task->received & kControlC) signal(number, SIG_DFL), raise(number);
+  Signal(task, kControlC);
+  errno = error;
+}
+
+static void LookForControlC(Task *task) {
+  if (listener.load(std::memory_order_relaxed) == task) return;
+  listener = task;
+  struct sigaction former;
+  if (!sigaction(SIGINT, nullptr, &former) && former.sa_handler == SIG_DFL) signal(SIGINT, TakeInterrupt);
+}
+
 uint32_t SetSignal(uint32_t signals, uint32_t mask) {
-  auto &received = FindTask(nullptr)->received;
+  Task *task = FindTask(nullptr);
+  auto &received = task->received;
   uint32_t former = received.load();
   if (!mask) return former;
+  if (mask & kControlC) LookForControlC(task);
   while (!received.compare_exchange_weak(former, (former & ~mask) | (signals & mask))) {}
   return former;
 }
@@ -125,6 +147,7 @@ uint32_t Wait(uint32_t mask) {
   Task *task = FindTask(nullptr);
   if (!mask)
     if (auto *handler = forever_handler.load()) handler(forever_data);
+  if (mask & kControlC) LookForControlC(task);
   for (;;) {
     if (uint32_t came = task->received.load() & mask) {
       task->received.fetch_and(~came);

@@ -5,7 +5,7 @@
 
 #include <proto/graphics.h>
 
-#include "platform/intuition/host.h"
+#include "platform/intuition/viewer.h"
 
 inline namespace morphos {
 
@@ -24,6 +24,14 @@ inline Area Whole(const BitMap *bitmap) { return {0, 0, bitmap->Width, bitmap->R
 
 inline uint32_t *PixelAt(const BitMap *bitmap, int x, int y) {
   return reinterpret_cast<uint32_t *>(reinterpret_cast<char *>(bitmap->Pixels) + size_t(y) * bitmap->BytesPerRow) + x;
+}
+
+// weight: of the color, 0 .. 256.
+inline uint32_t Mix(uint32_t below, uint32_t color, uint32_t weight) {
+  constexpr uint32_t kRedBlue = 0xFF00FF;
+  uint32_t rest = 256 - weight;
+  return (((below & kRedBlue) * rest + (color & kRedBlue) * weight) >> 8 & kRedBlue) |
+         (((below >> 8 & kRedBlue) * rest + (color >> 8 & kRedBlue) * weight) & ~kRedBlue);
 }
 
 // Behind RastPort::Layer.

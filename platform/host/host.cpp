@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <string>
@@ -384,10 +385,11 @@ std::atomic<int> alarm_handle = -1;
 
 void ShowDesk() {
   Desktop *desktop = FindDesktop();
-  if (desktop)
-    Viewer(desktop, alarm_handle).Run();
-  else
-    OnPictureChange(nullptr, nullptr);
+  if (desktop) return Viewer(desktop, alarm_handle).Run();
+  fprintf(stderr, "The desktop %s can't be reached: windows are drawn in memory only.\n", getenv("DISPLAY"));
+  OnPictureChange(nullptr, nullptr);
+  Change change;
+  CancelRequesters();
 }
 
 // Under intuition's locks.

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "platform/host/x11.h"
-#include "platform/intuition/host.h"
+#include "platform/intuition/viewer.h"
 
 inline namespace morphos {
 

@@ -11,13 +11,6 @@ inline namespace morphos {
 namespace {
 constexpr uint32_t kOne = 256;  // parts of a pixel
 
-inline uint32_t Mix(uint32_t a, uint32_t b, uint32_t weight) {
-  constexpr uint32_t kRedBlue = 0xFF00FF;
-  uint32_t rest = kOne - weight;
-  return (((a & kRedBlue) * rest + (b & kRedBlue) * weight) >> 8 & kRedBlue) |
-         (((a >> 8 & kRedBlue) * rest + (b >> 8 & kRedBlue) * weight) & ~kRedBlue);
-}
-
 WIDE_VECTORS void MixRows(uint32_t *to, const uint32_t *upper, const uint32_t *lower, int width, uint32_t weight) {
   for (int x = 0; x < width; ++x) to[x] = Mix(upper[x], lower[x], weight);
 }

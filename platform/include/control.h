@@ -1,7 +1,7 @@
 // The hand from outside: tests and tools make the system fail, answer or lie in another place. The libraries never
 // include this. Any thread; everything here holds for the whole process.
 //
-// FailCalls (control_exec.h) also knows Open, Read, Write, Seek, SetFileSize, Flush, Close, Lock, Examine, ExNext,
+// FailCalls (control_exec.h) also knows Open, Read, Write, Seek, Flush, Close, Lock, Examine, ExNext,
 // AllocDosObject, CreateDir, DeleteFile, Rename, and of the runtime library opendir, stat, mkdir, remove, rename,
 // getcwd.
 #pragma once

@@ -41,13 +41,13 @@ bool DragWindow(Window *window, WindowPart part, int x, int y);  // kTitleBar mo
 bool ChooseMenuItem(Window *window, const char *label);          // false when there is none
 
 // Requesters. Each new one asks the handler for the number of the pressed button, as EasyRequestArgs returns it; -1
-// leaves it on the screen. Null leaves all of them there.
+// leaves it on the screen. Without a handler the user answers; where no desktop shows the screen, that is the rightmost
+// button at once, and the text goes to the terminal.
 struct ShownRequester {
   std::string title, text;
   std::vector<std::string> buttons;
 };
 void OnRequester(int (*handler)(void *data, const ShownRequester &requester), void *data);
-bool AnswerRequester(int button);  // the front one; false when there is none
 
 // How the system grants what programs ask for. Zeros: at once and exactly.
 void DelayWindowChanges(int milliseconds);      // boxes that programs set by SetAttrsA come so much later

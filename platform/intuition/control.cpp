@@ -3,6 +3,7 @@
 
 #include <proto/input.h>
 
+#include "platform/charsets/inside.h"
 #include "platform/intuition/intuition_p.h"
 #include "platform/keymap/inside.h"
 
@@ -24,14 +25,6 @@ KeyStroke FindKey(uint32_t character) {
   return {kNoKey, false};
 }
 
-uint32_t NextCharacter(const char **text) {
-  auto first = uint8_t(*(*text)++);
-  if (first < 0xC0) return first;
-  uint32_t character = first & (first >= 0xF0 ? 0x07 : first >= 0xE0 ? 0x0F : 0x1F);
-  while ((**text & 0xC0) == 0x80) character = character << 6 | (*(*text)++ & 0x3F);
-  return character;
-}
-
 struct Point {
   int x, y;
 };
@@ -51,8 +44,8 @@ void PressKey(uint8_t raw_key) { FeedKey(raw_key, KeyCharacter(raw_key, Qualifie
 void ReleaseKey(uint8_t raw_key) { FeedKey(raw_key | kUp, 0); }
 
 void TypeText(const char *utf8) {
-  while (*utf8) {
-    uint32_t character = NextCharacter(&utf8);
+  for (std::string_view text = utf8; !text.empty();) {
+    uint32_t character = NextUtf8(&text);
     KeyStroke stroke = FindKey(character);
     if (stroke.shift) FeedKey(kLeftShift, 0);
     FeedKey(stroke.key, character);

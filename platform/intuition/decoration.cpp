@@ -1,6 +1,7 @@
 // How windows look: their borders, title bars and gadgets, and the small font for all texts. Under pixels_lock.
 #include <cstring>
 
+#include "platform/charsets/inside.h"
 #include "platform/intuition/intuition_p.h"
 
 inline namespace morphos {
@@ -61,14 +62,7 @@ constexpr char kWithoutAccents[] = "AAAAAAACEEEEIIIIDNOOOOOxOUUUUYPsaaaaaaaceeee
 
 // Takes the next character off a text in UTF-8.
 const Glyph &NextGlyph(std::string_view *text) {
-  auto first = uint8_t(text->front());
-  text->remove_prefix(1);
-  uint32_t character = first;
-  if (first >= 0xC0) {
-    character = first & (first >= 0xE0 ? 0x0F : 0x1F);
-    for (; !text->empty() && (text->front() & 0xC0) == 0x80; text->remove_prefix(1))
-      character = character << 6 | (text->front() & 0x3F);
-  }
+  uint32_t character = NextUtf8(text);
   if (character >= 0xC0 && character < 0x100) character = uint8_t(kWithoutAccents[character - 0xC0]);
   return font.glyphs[character >= ' ' && character <= '~' ? character - ' ' : '?' - ' '];
 }

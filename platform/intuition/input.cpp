@@ -253,6 +253,7 @@ bool IsPointerCaptured() {
 void SwitchOff() {
   constexpr uint32_t kControlC = 0x1000;
   Change change;
+  CancelRequesters();
   for (auto *monitor : TheDesk().monitors)
     for (auto *screen : monitor->screens)
       for (auto *window : screen->windows)

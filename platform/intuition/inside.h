@@ -1,11 +1,11 @@
-// What other parts of the platform layer may use of intuition. Any thread. The user's desktop: see host.h.
+// What other parts of the platform layer may use of intuition. Any thread. The user's desktop: see viewer.h.
 #pragma once
 #include <string>
 #include <vector>
 
 #include <proto/intuition.h>
 
-#include "platform/intuition/host.h"
+#include "platform/intuition/viewer.h"
 
 inline namespace morphos {
 

@@ -145,6 +145,7 @@ uint32_t MessageCharacter(const IntuiMessage *message);
 void Damage(ScreenRecord *screen, const Area &area);  // nothing, unless it is in front
 void DamageMonitor(MonitorRecord *monitor, const Area &area);
 void DamagePointer();  // where it is
+bool IsPictureShown();  // on the user's desktop
 PointerImage *SystemPointer(intptr_t type);
 
 // Frames, texts and gadgets. Under pixels_lock.
@@ -173,5 +174,6 @@ bool PickByKey(WindowRecord *window, uint32_t character);
 // Requesters. Within a Change; false when it isn't for them.
 bool ClickRequester(WindowRecord *window, int x, int y);
 bool TypeIntoRequester(WindowRecord *window, uint8_t raw_key);
+void CancelRequesters();  // all of them: the user has gone
 
 }  // namespace morphos

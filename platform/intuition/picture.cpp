@@ -32,13 +32,6 @@ void CopyPixels(const Target &target, const Area &area, const BitMap *bitmap, in
     memcpy(target.At(area.left, y), PixelAt(bitmap, area.left - left, y - top), size_t(area.Width()) * 4);
 }
 
-// weight: of the color, 0 .. 256.
-uint32_t Mix(uint32_t below, uint32_t color, uint32_t weight) {
-  uint32_t red_blue = 0xFF00FF, rest = 256 - weight;
-  return (((below & red_blue) * rest + (color & red_blue) * weight) >> 8 & red_blue) |
-         (((below >> 8 & red_blue) * rest + (color >> 8 & red_blue) * weight) & ~red_blue);
-}
-
 void BlendPixels(const Target &target, const Area &area, const WindowRecord *window) {
   uint32_t weight = (window->opaqueness >> 24) + 1;
   for (int y = area.top; y < area.bottom; ++y) {
@@ -134,6 +127,8 @@ void DamagePointer() {
   if (!desk.pointer_screen) return;
   if (const PointerImage *pointer = CurrentPointer(desk)) Damage(desk.pointer_screen, PointerBox(desk, pointer));
 }
+
+bool IsPictureShown() { return viewer.changed; }
 
 void OnPictureChange(void (*changed)(void *data, int monitor), void *data) {
   std::lock_guard lock(pixels_lock);

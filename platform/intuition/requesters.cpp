@@ -24,7 +24,7 @@ struct Handler {
   void *data = nullptr;
 };
 constinit Handler handler;
-auto &waiting = *new std::vector<Requester *>;  // the newest last
+auto &waiting = *new std::vector<Requester *>;
 
 std::vector<std::string> Split(std::string_view text, char at) {
   std::vector<std::string> parts;
@@ -96,6 +96,12 @@ void Answer(Requester *requester, int button) {
   requester->answer = uint32_t(button);
   WakeSleepers(&requester->answer);
 }
+
+// Nobody can answer. At least the terminal tells what it was.
+void Cancel(Requester *requester) {
+  fprintf(stderr, "%s: %s\n", requester->shown.title.c_str(), requester->shown.text.c_str());
+  Answer(requester, 0);
+}
 }  // namespace
 
 bool ClickRequester(WindowRecord *window, int x, int y) {
@@ -124,14 +130,17 @@ int ShowRequester(Window *parent, const std::string &title, const std::string &t
   if (buttons.empty()) requester.shown.buttons = {"OK"};
   WindowRecord *window;
   Handler asked;
+  bool seen;
   {
     Change change;
     window = Show(&requester, ScreenFor(parent));
     waiting.push_back(&requester);
     asked = handler;
+    seen = asked.function || IsPictureShown();
   }
   int answer = asked.function ? asked.function(asked.data, requester.shown) : -1;
   if (answer >= 0) requester.answer = uint32_t(answer);
+  if (!seen) Cancel(&requester);
   {
     LetOthersIn others;
     while (requester.answer == kNoAnswer) SleepOn(&requester.answer, kNoAnswer);
@@ -147,12 +156,9 @@ void OnRequester(int (*function)(void *data, const ShownRequester &requester), v
   handler = {function, data};
 }
 
-bool AnswerRequester(int button) {
-  Change change;
-  auto open = std::find_if(waiting.rbegin(), waiting.rend(), [](auto *one) { return one->answer == kNoAnswer; });
-  if (open == waiting.rend()) return false;
-  Answer(*open, button);
-  return true;
+void CancelRequesters() {
+  for (Requester *requester : waiting)
+    if (requester->answer == kNoAnswer) Cancel(requester);
 }
 
 std::vector<std::string> SplitButtons(const char *buttons) { return Split(buttons ? buttons : "OK", '|'); }

@@ -19,7 +19,7 @@ bool (*handler)(void *data, const char *url);  // a test's; guarded by lock, as 
 void *handler_data;
 
 // An opener may be the browser itself, which stays: one that runs for so long has found the address good.
-constexpr int kPatience = 5000;  // ms
+constexpr int kPatience = 1000;  // ms; the program waits too
 
 bool Start(const char *url, pid_t *child) {
   char opener[] = "xdg-open";

@@ -1,6 +1,5 @@
 // Draws the commands of the queue, one after the other. A command that fails ends alone. One thread a renderer.
 #include <algorithm>
-#include <cmath>
 
 #include "base/numbers.h"
 #include "driver_p.h"
@@ -12,7 +11,9 @@ namespace {
 void CutAxis(int *source, int *source_size, int *destination, int *destination_size, int clip, int clip_size) {
   if (*destination_size < 65536 || *source_size < 1) return;
   double texel = double(*destination_size) / *source_size;
-  auto at = [&](int place) { return int(std::clamp(std::floor((double(place) - *destination) / texel), 0.0, double(*source_size))); };
+  auto at = [&](int place) {
+    return int(std::clamp((double(place) - *destination) / texel, 0.0, double(*source_size)));
+  };
   int first = std::max(at(clip) - 1, 0), end = std::min(at(clip + clip_size) + 2, *source_size);
   *source += first;
   *source_size = end - first;
@@ -29,12 +30,14 @@ bool CopyScaled(VYR_Surface *source, VYR_Rect from, VYR_Surface *surface, VYR_Re
 
 class CommandRunner {
  public:
-  CommandRunner(VYR_Surface *surface, void *vertices) : surface_(Inside(surface)), vertices_(static_cast<uint8_t *>(vertices)) {}
+  CommandRunner(VYR_Surface *surface, void *vertices)
+      : surface_(Inside(surface)), vertices_(static_cast<uint8_t *>(vertices)) {}
 
   void Run(VYR_RenderCommand &command) {
     auto &draw = command.data.draw;
     switch (command.command) {
-      case VYR_RENDER_COMMAND_NONE: return;
+      case VYR_RENDER_COMMAND_NONE:
+        return;
       case VYR_RENDER_COMMAND_SET_VIEWPORT:
         viewport_ = Bounded(command.data.viewport.rect);
         clip_changed_ = true;
@@ -47,19 +50,26 @@ class CommandRunner {
       case VYR_RENDER_COMMAND_SET_DRAW_COLOR:
         color_ = ToByteColor(command.data.color.color, command.data.color.color_scale);
         return;
-      case VYR_RENDER_COMMAND_CLEAR: return Clear(ToByteColor(command.data.color.color, command.data.color.color_scale));
-      default: ApplyClip();
+      case VYR_RENDER_COMMAND_CLEAR:
+        return Clear(ToByteColor(command.data.color.color, command.data.color.color_scale));
+      default:
+        ApplyClip();
     }
     switch (command.command) {
       case VYR_RENDER_COMMAND_POINTS:
         return Painter(surface_, draw.blend, color_).Points(Moved<VYR_Point>(draw), int(draw.count));
       case VYR_RENDER_COMMAND_LINES:
         return Painter(surface_, draw.blend, color_).Lines(Moved<VYR_Point>(draw), int(draw.count));
-      case VYR_RENDER_COMMAND_FILL_RECTS: return FillRects(draw);
-      case VYR_RENDER_COMMAND_COPY: return Copy(draw);
-      case VYR_RENDER_COMMAND_COPY_EX: return CopyTurned(draw);
-      case VYR_RENDER_COMMAND_GEOMETRY: return DrawTriangles(draw);
-      default: return;
+      case VYR_RENDER_COMMAND_FILL_RECTS:
+        return FillRects(draw);
+      case VYR_RENDER_COMMAND_COPY:
+        return Copy(draw);
+      case VYR_RENDER_COMMAND_COPY_EX:
+        return CopyTurned(draw);
+      case VYR_RENDER_COMMAND_GEOMETRY:
+        return DrawTriangles(draw);
+      default:
+        return;
     }
   }
 
@@ -77,13 +87,16 @@ class CommandRunner {
   VYR_Rect InView(const VYR_Rect &rect) const { return {rect.x + viewport_.x, rect.y + viewport_.y, rect.w, rect.h}; }
 
   template <class T>
-  T *Data(const Draw &draw) const { return reinterpret_cast<T *>(vertices_ + draw.first); }
+  T *Data(const Draw &draw) const {
+    return reinterpret_cast<T *>(vertices_ + draw.first);
+  }
 
   // Points and rectangles count from the viewport's corner; they are moved where they lie.
   template <class T>
   T *Moved(const Draw &draw) {
     T *items = Data<T>(draw);
-    for (size_t i = 0; (viewport_.x || viewport_.y) && i < draw.count; ++i) items[i].x += viewport_.x, items[i].y += viewport_.y;
+    for (size_t i = 0; (viewport_.x || viewport_.y) && i < draw.count; ++i)
+      items[i].x += viewport_.x, items[i].y += viewport_.y;
     return items;
   }
 
@@ -96,7 +109,8 @@ class CommandRunner {
   void FillRects(const Draw &draw) {
     auto *rects = Moved<VYR_Rect>(draw);
     if (draw.blend != VYR_BLEND_NONE) return Painter(surface_, draw.blend, color_).Rects(rects, int(draw.count));
-    VYR_FillSurfaceRects(surface_, rects, int(draw.count), VYR_MapSurfaceRGBA(surface_, color_.r, color_.g, color_.b, color_.a));
+    VYR_FillSurfaceRects(surface_, rects, int(draw.count),
+                         VYR_MapSurfaceRGBA(surface_, color_.r, color_.g, color_.b, color_.a));
   }
 
   void Prepare(VYR_Surface *picture, VYR_BlendMode mode) const {
@@ -118,14 +132,14 @@ class CommandRunner {
       vertices[i].position.x += 2 * viewport_.x;
       vertices[i].position.y += 2 * viewport_.y;
     }
-    TriangleDrawer drawer(surface_, draw.blend, draw.texture ? SurfaceOf(draw.texture) : nullptr, draw.texture_address_mode_u,
-                          draw.texture_address_mode_v);
+    TriangleDrawer drawer(surface_, draw.blend, draw.texture ? SurfaceOf(draw.texture) : nullptr,
+                          draw.texture_address_mode_u, draw.texture_address_mode_v);
     for (size_t i = 0; i + 3 <= draw.count; i += 3) drawer.Draw(vertices + i);
   }
 
   void CopyTurned(const Draw &draw);
-  void DrawTurned(const Draw &draw, const SurfaceRecord *picture, const VYR_Rect &part, const Turn &turn, const VYR_Rect &seen,
-                  const VYR_Point &place);
+  void DrawTurned(const Draw &draw, const SurfaceRecord *picture, const VYR_Rect &part, const Turn &turn,
+                  const VYR_Rect &seen, const VYR_Point &place);
 
   SurfaceRecord *surface_;
   uint8_t *vertices_;
@@ -133,18 +147,6 @@ class CommandRunner {
   bool clipping_ = false, clip_changed_ = true;
   VYR_Color color_ = {};
 };
-
-// The part of a picture that is seen in the part area of the turned one, with its neighbours.
-VYR_Rect FindSource(const VYR_Rect &area, const Turn &turn, double cosine, double sine) {
-  double left = INFINITY, right = -INFINITY, top = INFINITY, bottom = -INFINITY;
-  for (int corner = 0; corner < 4; ++corner) {
-    double dx = area.x + (corner & 1 ? area.w : 0) - turn.centre.x, dy = area.y + (corner & 2 ? area.h : 0) - turn.centre.y;
-    double x = turn.centre.x + cosine * dx - sine * turn.stretch * dy, y = turn.centre.y + sine / turn.stretch * dx + cosine * dy;
-    left = std::min(left, x), right = std::max(right, x), top = std::min(top, y), bottom = std::max(bottom, y);
-  }
-  auto whole = [](double value) { return Bounded(SaturateToInt<int>(value)); };
-  return {whole(left) - 2, whole(top) - 2, whole(right - left) + 5, whole(bottom - top) + 5};
-}
 
 void CommandRunner::CopyTurned(const Draw &draw) {
   const auto &copy = *Data<TurnedCopyData>(draw);
@@ -160,8 +162,12 @@ void CommandRunner::CopyTurned(const Draw &draw) {
   if (four_channels && copy.source.w == place.w && copy.source.h == place.h) {
     return DrawTurned(draw, texture, copy.source, turn, seen, {place.x, place.y});
   }
-  // Any other picture is made as it is shown, but upright: what will be seen of it.
-  VYR_Rect part = FindSource(seen, turn, cosine, sine);
+  // Any other picture is made as it is shown, but upright: what will be seen of it, with some neighbours.
+  VYR_Rect part;
+  VYR_FPoint centre = {turn.centre.x - float(seen.x), turn.centre.y - float(seen.y)};
+  VYR_ComputeRotatedRect(seen.w, seen.h, -turn.angle, &centre, &part, &cosine, &sine, turn.stretch);
+  part = Bounded(part);
+  part = {part.x + seen.x - 2, part.y + seen.y - 2, part.w + 4, part.h + 4};
   if (!VYR_GetRectIntersection(&part, &whole, &part)) return;
   whole.x = turn.flip_x ? part.x + part.w - place.w : -part.x;
   whole.y = turn.flip_y ? part.y + part.h - place.h : -part.y;
@@ -184,13 +190,15 @@ void CommandRunner::DrawTurned(const Draw &draw, const SurfaceRecord *picture, c
   bool replaces = draw.blend == VYR_BLEND_NONE;
   Prepare(piece.Get(), replaces ? VYR_BLEND_ALPHA : draw.blend);
   // What lies around the picture is empty, which not every mode passes over.
-  bool alone = replaces || draw.blend == VYR_BLEND_MODULATE || draw.blend == VYR_BLEND_MULTIPLY || !HasAlpha(picture->format);
+  bool alone =
+      replaces || draw.blend == VYR_BLEND_MODULATE || draw.blend == VYR_BLEND_MULTIPLY || !HasAlpha(picture->format);
   Painter eraser(surface_, VYR_BLEND_NONE, {});
 
   const uint8_t *pixels = PixelsOf(picture) + ptrdiff_t(part.y) * picture->pitch + ptrdiff_t(part.x) * 4;
   TurnedPicture turned({pixels, picture->pitch, part.w, part.h, 4}, turn, seen);
   for (int top = 0; top < seen.h; top += height) {
-    VYR_Rect from = {0, 0, seen.w, std::min(height, seen.h - top)}, to = {place.x + seen.x, place.y + seen.y + top, seen.w, from.h};
+    VYR_Rect from = {0, 0, seen.w, std::min(height, seen.h - top)},
+             to = {place.x + seen.x, place.y + seen.y + top, seen.w, from.h};
     if (top) memset(piece->pixels, 0, size_t(height) * size_t(piece->pitch));
     for (int y = 0; y < to.h; ++y) {
       TurnedPicture::Run run = turned.Row(top + y);
@@ -215,11 +223,13 @@ bool SW_RunCommandQueue(VYR_Renderer *renderer, VYR_RenderCommand *first, void *
     VYR_UnlockSurface(surface);
   }
   // This driver draws sRGB colours, also where the format usually holds others.
-  VYR_Colorspace &colorspace = Inside(surface)->colorspace, usual = colorspace;
-  colorspace = VYR_COLORSPACE_SRGB;
+  SurfaceRecord *record = Inside(surface);
+  VYR_Colorspace colorspace = record->colorspace;
+  VYR_Rect clip = record->clip_rect;
+  record->colorspace = VYR_COLORSPACE_SRGB;
   CommandRunner runner(surface, vertices);
   for (VYR_RenderCommand *command = first; command; command = command->next) runner.Run(*command);
-  VYR_SetSurfaceClipRect(surface, nullptr);
-  colorspace = usual;
+  record->colorspace = colorspace;
+  record->clip_rect = clip;
   return true;
 }

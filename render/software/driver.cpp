@@ -11,17 +11,11 @@
 
 static SoftwareData *DataOf(VYR_Renderer *renderer) { return static_cast<SoftwareData *>(renderer->internal); }
 
-static int ToCoordinate(float value) { return Bounded(SaturateToInt<int>(value)); }
-// What calculating left just beside a whole number counts as that number.
-static double Settled(double value) {
-  double nearest = std::round(value);
-  return std::fabs(value - nearest) < 1.0 / 128 ? nearest : value;
-}
-static int ToTexel(float value) { return ToCoordinate(float(Settled(value))); }
+// What calculating left just below a whole number counts as that number.
+constexpr float kAlmost = 1.0f / 128;
+static int ToCoordinate(float value) { return Bounded(SaturateToInt<int>(value + std::copysign(kAlmost, value))); }
 
-static uint8_t ToByte(float value) {
-  return uint8_t((value > 0 ? std::min(value, 1.0f) : 0.0f) * 255 + 0.5f);
-}
+static uint8_t ToByte(float value) { return uint8_t((value > 0 ? std::min(value, 1.0f) : 0.0f) * 255 + 0.5f); }
 VYR_Color ToByteColor(const VYR_FColor &color, float scale) {
   return {ToByte(color.r * scale), ToByte(color.g * scale), ToByte(color.b * scale), ToByte(color.a)};
 }
@@ -76,7 +70,8 @@ static bool UpdateTexture(VYR_Renderer *, RenderTexture *texture, const VYR_Rect
 
 static bool LockTexture(VYR_Renderer *, RenderTexture *texture, const VYR_Rect *rect, void **pixels, int *pitch) {
   VYR_Surface *surface = SurfaceOf(texture);
-  *pixels = static_cast<uint8_t *>(surface->pixels) + ptrdiff_t(rect->y) * surface->pitch + rect->x * BytesOf(surface->format);
+  *pixels = static_cast<uint8_t *>(surface->pixels) + ptrdiff_t(rect->y) * surface->pitch +
+            rect->x * BytesOf(surface->format);
   *pitch = surface->pitch;
   return true;
 }
@@ -93,8 +88,12 @@ static VYR_Surface *ReadPixels(VYR_Renderer *renderer, const VYR_Rect *rect) {
   if (rect->x < 0 || rect->y < 0 || rect->w > surface->w - rect->x || rect->h > surface->h - rect->y) {
     return VYR_SetError("Tried to read outside of surface bounds"), nullptr;
   }
-  auto *pixels = static_cast<uint8_t *>(surface->pixels) + ptrdiff_t(rect->y) * surface->pitch + rect->x * BytesOf(surface->format);
-  return VYR_DuplicatePixels(rect->w, rect->h, surface->format, VYR_COLORSPACE_SRGB, pixels, surface->pitch);
+  auto *pixels = static_cast<uint8_t *>(surface->pixels) + ptrdiff_t(rect->y) * surface->pitch +
+                 rect->x * BytesOf(surface->format);
+  VYR_Surface *copy =
+      VYR_DuplicatePixels(rect->w, rect->h, surface->format, VYR_COLORSPACE_SRGB, pixels, surface->pitch);
+  if (copy && Inside(surface)->palette) VYR_SetSurfacePalette(copy, Inside(surface)->palette);
+  return copy;
 }
 
 static bool Present(VYR_Renderer *renderer) { return renderer->window && VYR_UpdateWindowSurface(renderer->window); }
@@ -123,8 +122,9 @@ static bool QueuePoints(VYR_Renderer *renderer, VYR_RenderCommand *command, cons
 
 // What begins where something else ends leaves no gap.
 static void ToPixels(float start, float length, int *first, int *count) {
-  *first = ToCoordinate(float(Settled(start)));
-  *count = Bounded(SaturateToInt<int>(std::floor(Settled(double(start) + length)) - std::floor(Settled(start))));
+  double from = double(start) + kAlmost;
+  *first = ToCoordinate(start);
+  *count = Bounded(SaturateToInt<int>(std::floor(from + length) - std::floor(from)));
   if (*count < 0) *first += *count, *count = -*count;
 }
 static VYR_Rect ToRect(const VYR_FRect &rect) {
@@ -133,7 +133,9 @@ static VYR_Rect ToRect(const VYR_FRect &rect) {
   ToPixels(rect.y, rect.h, &pixels.y, &pixels.h);
   return pixels;
 }
-static VYR_Rect ToTexels(const VYR_FRect &rect) { return {ToTexel(rect.x), ToTexel(rect.y), ToTexel(rect.w), ToTexel(rect.h)}; }
+static VYR_Rect ToTexels(const VYR_FRect &rect) {
+  return {ToCoordinate(rect.x), ToCoordinate(rect.y), ToCoordinate(rect.w), ToCoordinate(rect.h)};
+}
 
 static bool QueueFillRects(VYR_Renderer *renderer, VYR_RenderCommand *command, const VYR_FRect *rects, int count) {
   auto *stored = AddVertices<VYR_Rect>(renderer, command, count);
@@ -148,14 +150,18 @@ static bool QueueCopy(VYR_Renderer *renderer, VYR_RenderCommand *command, Render
   return stored;
 }
 
-static bool QueueRotatedCopy(VYR_Renderer *renderer, VYR_RenderCommand *command, RenderTexture *, const VYR_FRect *source,
-                             const VYR_FRect *destination, double angle, const VYR_FPoint *center, VYR_FlipMode flip,
-                             float scale_x, float scale_y) {
+static bool QueueRotatedCopy(VYR_Renderer *renderer, VYR_RenderCommand *command, RenderTexture *,
+                             const VYR_FRect *source, const VYR_FRect *destination, double angle,
+                             const VYR_FPoint *center, VYR_FlipMode flip, float scale_x, float scale_y) {
   auto *stored = AddVertices<TurnedCopyData>(renderer, command, 1);
   if (!stored) return false;
-  VYR_FRect scaled = {destination->x * scale_x, destination->y * scale_y, destination->w * scale_x, destination->h * scale_y};
-  Turn turn = {angle, {center->x * scale_x, center->y * scale_y}, command->data.draw.texture_scale_mode == VYR_SCALEMODE_LINEAR,
-               bool(flip & VYR_FLIP_HORIZONTAL), bool(flip & VYR_FLIP_VERTICAL)};
+  VYR_FRect scaled = {destination->x * scale_x, destination->y * scale_y, destination->w * scale_x,
+                      destination->h * scale_y};
+  Turn turn = {angle,
+               {center->x * scale_x, center->y * scale_y},
+               command->data.draw.texture_scale_mode == VYR_SCALEMODE_LINEAR,
+               bool(flip & VYR_FLIP_HORIZONTAL),
+               bool(flip & VYR_FLIP_VERTICAL)};
   if (scale_x > 0 && scale_y > 0) turn.stretch = std::clamp(double(scale_x) / scale_y, 1.0 / 4096, 4096.0);
   *stored = {ToTexels(*source), ToRect(scaled), turn};
   return true;
@@ -175,7 +181,7 @@ static bool QueueGeometry(VYR_Renderer *renderer, VYR_RenderCommand *command, Re
     vertex.texel = {};
     if (!texture) continue;
     const float *uv = geometry.Texel(j);
-    vertex.texel = {ToTexel(uv[0] * float(texture->w)), ToTexel(uv[1] * float(texture->h))};
+    vertex.texel = {ToCoordinate(uv[0] * float(texture->w)), ToCoordinate(uv[1] * float(texture->h))};
   }
   return stored;
 }
@@ -224,14 +230,11 @@ static constexpr RenderOperations kSoftwareOperations = {
 };
 
 // Formats with and without alpha, side by side.
-static constexpr VYR_PixelFormat kPairs[][2] = {{VYR_PIXELFORMAT_XRGB4444, VYR_PIXELFORMAT_ARGB4444},
-                                                {VYR_PIXELFORMAT_XBGR4444, VYR_PIXELFORMAT_ABGR4444},
-                                                {VYR_PIXELFORMAT_XRGB1555, VYR_PIXELFORMAT_ARGB1555},
-                                                {VYR_PIXELFORMAT_XBGR1555, VYR_PIXELFORMAT_ABGR1555},
-                                                {VYR_PIXELFORMAT_XRGB8888, VYR_PIXELFORMAT_ARGB8888},
-                                                {VYR_PIXELFORMAT_XBGR8888, VYR_PIXELFORMAT_ABGR8888},
-                                                {VYR_PIXELFORMAT_RGBX8888, VYR_PIXELFORMAT_RGBA8888},
-                                                {VYR_PIXELFORMAT_BGRX8888, VYR_PIXELFORMAT_BGRA8888}};
+static constexpr VYR_PixelFormat kPairs[][2] = {
+    {VYR_PIXELFORMAT_XRGB4444, VYR_PIXELFORMAT_ARGB4444}, {VYR_PIXELFORMAT_XBGR4444, VYR_PIXELFORMAT_ABGR4444},
+    {VYR_PIXELFORMAT_XRGB1555, VYR_PIXELFORMAT_ARGB1555}, {VYR_PIXELFORMAT_XBGR1555, VYR_PIXELFORMAT_ABGR1555},
+    {VYR_PIXELFORMAT_XRGB8888, VYR_PIXELFORMAT_ARGB8888}, {VYR_PIXELFORMAT_XBGR8888, VYR_PIXELFORMAT_ABGR8888},
+    {VYR_PIXELFORMAT_RGBX8888, VYR_PIXELFORMAT_RGBA8888}, {VYR_PIXELFORMAT_BGRX8888, VYR_PIXELFORMAT_BGRA8888}};
 
 // The target's own format first: textures in it are the fastest. Then those of the same order with 8 bits a channel.
 static bool AddTextureFormats(VYR_Renderer *renderer, VYR_PixelFormat format) {
@@ -246,7 +249,8 @@ static bool AddTextureFormats(VYR_Renderer *renderer, VYR_PixelFormat format) {
   if (!packed || LayoutOf(format) != 6) {
     constexpr int kFamilies[] = {4, 4, 6, 4, 6, 5, 7, 5, 7};  // by order: the pair in kPairs
     int order = packed && OrderOf(format) <= 8 ? OrderOf(format) : 0;
-    for (VYR_PixelFormat wide : kPairs[kFamilies[order]]) added = added && VYR_AddSupportedTextureFormat(renderer, wide);
+    for (VYR_PixelFormat wide : kPairs[kFamilies[order]])
+      added = added && VYR_AddSupportedTextureFormat(renderer, wide);
   }
   return added && VYR_AddSupportedTextureFormat(renderer, VYR_PIXELFORMAT_INDEX8);
 }

@@ -1,9 +1,10 @@
-// The software driver's data: what its queue functions leave in the vertex buffer for the commands. One thread a renderer.
+// The software driver's data: what its queue functions leave in the vertex buffer for the commands. One thread a
+// renderer.
 #pragma once
 #include <algorithm>
 
+#include "pixels/rotate.h"
 #include "render/render_p.h"
-#include "rotate.h"
 #include "triangle.h"
 
 struct SoftwareData {
@@ -22,7 +23,9 @@ struct TurnedCopyData {
 
 // What lies far outside any surface comes near enough to calculate with.
 inline int Bounded(int value) { return std::clamp(value, -(1 << 27), 1 << 27); }
-inline VYR_Rect Bounded(const VYR_Rect &rect) { return {Bounded(rect.x), Bounded(rect.y), Bounded(rect.w), Bounded(rect.h)}; }
+inline VYR_Rect Bounded(const VYR_Rect &rect) {
+  return {Bounded(rect.x), Bounded(rect.y), Bounded(rect.w), Bounded(rect.h)};
+}
 
 inline VYR_Surface *SurfaceOf(const RenderTexture *texture) { return static_cast<VYR_Surface *>(texture->internal); }
 

@@ -11,8 +11,9 @@ class Painter {
   Painter(VYR_Surface *surface, VYR_BlendMode mode, VYR_Color color);
 
   // Pixels inside the surface.
-  void Span(int x, int y, int count) const;
-  void Point(int x, int y) const { Span(x, y, 1); }
+  void Area(int x, int y, int w, int h) const;
+  void Span(int x, int y, int count) const { Area(x, y, count, 1); }
+  void Point(int x, int y) const { Area(x, y, 1, 1); }
 
   // What lies outside the clip rectangle is left out.
   void Points(const VYR_Point *points, int count) const;
@@ -21,19 +22,17 @@ class Painter {
   void Lines(const VYR_Point *points, int count) const;
 
  private:
-  void SetFactors(VYR_BlendMode mode, VYR_Color color);
   void Line(VYR_Point from, VYR_Point to, bool draw_end) const;
-  uint8_t *At(int x, int y) const {
-    return static_cast<uint8_t *>(surface_->pixels) + ptrdiff_t(y) * surface_->pitch + x * format_.bytes_per_pixel;
-  }
   void Fill(uint8_t *to, int count) const;
-  void Mix(uint8_t *to, int count) const;
   void MixOne(uint8_t *to) const;
+  void MixByTables(uint8_t *to, int w, int h) const;
 
   SurfaceRecord *surface_;
   const VYR_PixelFormatDetails &format_;
-  bool plain_;      // the colour replaces what is there
-  uint32_t pixel_;  // then this is stored
-  // Else each channel becomes channel * scale / 255 + channel * keep / 255 + add, at most 255: red, green, blue, alpha.
-  uint8_t scale_[4], keep_[4], add_[4];
+  bool plain_;          // the colour replaces what is there
+  uint32_t pixel_ = 0;  // then this is stored
+  // Else each channel becomes channel * scale / 255 + channel * keep / 255 + add, at most 255. Red, green, blue, alpha;
+  // for words with a byte for each channel as those lie in memory, and 0 for a byte without one.
+  bool words_ = false;
+  uint8_t scale_[4] = {}, keep_[4] = {}, add_[4] = {};
 };

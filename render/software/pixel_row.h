@@ -1,5 +1,5 @@
-// A short row of pixels that is copied to a surface, with all that copies can do. Who draws row by row fills it again and
-// again. One thread a row.
+// A short row of pixels that is copied to a surface, with all that copies can do. Who draws row by row fills it again
+// and again. One thread a row.
 #pragma once
 #include "pixels/surface_p.h"
 
@@ -15,7 +15,8 @@ class PixelRow : public SurfaceRecord {
   bool Begin(VYR_PixelFormat format, const SurfaceRecord *source, VYR_BlendMode mode) {
     return VYR_InitializeSurface(this, kLength, 1, format, source ? source->colorspace : VYR_COLORSPACE_SRGB, 0, bytes_,
                                  sizeof bytes_, true) &&
-           VYR_SetSurfaceBlendMode(this, mode) && (!source || !source->palette || VYR_SetSurfacePalette(this, source->palette));
+           VYR_SetSurfaceBlendMode(this, mode) &&
+           (!source || !source->palette || VYR_SetSurfacePalette(this, source->palette));
   }
   explicit operator bool() const { return fmt; }
 

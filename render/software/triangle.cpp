@@ -1,5 +1,5 @@
-// Triangles row by row: where a row lies between the three edges is computed, not tried pixel by pixel. Texels and shades
-// change by a fixed step along a row, in whole numbers, so that the same triangle is the same everywhere.
+// Triangles row by row: where a row lies between the three edges is computed, not tried pixel by pixel. Texels and
+// shades change by a fixed step along a row, in whole numbers, so that the same triangle is the same everywhere.
 #include "triangle.h"
 
 #include <algorithm>
@@ -58,23 +58,25 @@ struct TriangleDrawer::Edges {
     int64_t from = *first, to = *last;
     for (int i = 0; i < 3; ++i) {
       int64_t inside = At(i, 0, y) - !owned[i], step = step_x[i];
-      if (step > 0) from = std::max(from, -FloorDivide(inside, step));
-      else if (step < 0) to = std::min(to, FloorDivide(inside, -step) + 1);
-      else if (inside < 0) return false;
+      if (step > 0)
+        from = std::max(from, -FloorDivide(inside, step));
+      else if (step < 0)
+        to = std::min(to, FloorDivide(inside, -step) + 1);
+      else if (inside < 0)
+        return false;
     }
     if (from >= to) return false;
     *first = int(from);
     *last = int(to);
     return true;
   }
-
 };
 
 // What the corners give values for, at any pixel of the triangle.
 struct TriangleDrawer::Slope {
   const Edges *edges = nullptr;
   int64_t values[3];
-  bool huge;                                // the products don't fit, and the last bits don't matter
+  bool huge;                               // the products don't fit, and the last bits don't matter
   uint64_t start = 0, by_x = 0, by_y = 0;  // in parts of the area; sums may wrap on the way to one that fits
   int64_t step, step_rest;
 
@@ -110,9 +112,13 @@ struct TriangleDrawer::Slope {
   }
 };
 
-TriangleDrawer::TriangleDrawer(VYR_Surface *target, VYR_BlendMode mode, VYR_Surface *texture, VYR_TextureAddressMode u_mode,
-                               VYR_TextureAddressMode v_mode)
-    : target_(Inside(target)), texture_(texture ? Inside(texture) : nullptr), mode_(mode), u_mode_(u_mode), v_mode_(v_mode) {
+TriangleDrawer::TriangleDrawer(VYR_Surface *target, VYR_BlendMode mode, VYR_Surface *texture,
+                               VYR_TextureAddressMode u_mode, VYR_TextureAddressMode v_mode)
+    : target_(Inside(target)),
+      texture_(texture ? Inside(texture) : nullptr),
+      mode_(mode),
+      u_mode_(u_mode),
+      v_mode_(v_mode) {
   if (!texture_) return;
   ready_ = texels_.Begin(texture_->format, texture_, mode);
   const VYR_PixelFormatDetails &from = *texture_->fmt, &to = *target_->fmt;
@@ -158,7 +164,8 @@ void TriangleDrawer::Draw(const TriangleVertex *v) {
     if (!texture_ && !shaded) {
       painter.Span(first, y, last - first);
     } else if (copies) {
-      ReadTexels(slopes, first, y, static_cast<uint8_t *>(target_->pixels) + ptrdiff_t(y) * target_->pitch + ptrdiff_t(first) * 4,
+      ReadTexels(slopes, first, y,
+                 static_cast<uint8_t *>(target_->pixels) + ptrdiff_t(y) * target_->pitch + ptrdiff_t(first) * 4,
                  last - first);
     } else {
       for (int x = first, count; x < last; x += count) {
@@ -187,7 +194,8 @@ void TriangleDrawer::DrawShaded(const Slope *slopes, int x, int y, int count) {
   for (int i = 0; i < count; ++i) {
     uint32_t shaded = 0;
     for (int j = 0; j < 4; ++j) {
-      shaded |= (pixels[i] >> 8 * j & 255) * uint32_t(channels[j].value) / 255 << 8 * j;
+      auto shade = uint32_t(std::clamp<int64_t>(channels[j].value, 0, 255));  // far outside it is inexact
+      shaded |= (pixels[i] >> 8 * j & 255) * shade / 255 << 8 * j;
       channels[j].Next();
     }
     pixels[i] = shaded;
@@ -201,9 +209,6 @@ static int Address(int64_t texel, int size, VYR_TextureAddressMode mode) {
   return int(rest < 0 ? rest + size : rest);
 }
 
-template <int kBytes>
-static void CopyTexel(const uint8_t *from, uint8_t *to) { memcpy(to, from, kBytes); }
-
 void TriangleDrawer::ReadTexels(const Slope *slopes, int x, int y, uint8_t *to, int count) const {
   Line u = slopes[0].From(x, y), v = slopes[1].From(x, y);
   const auto *pixels = static_cast<const uint8_t *>(texture_->pixels);
@@ -212,7 +217,8 @@ void TriangleDrawer::ReadTexels(const Slope *slopes, int x, int y, uint8_t *to, 
     return std::min(line.value, line.After(count - 1)) >= 0 && std::max(line.value, line.After(count - 1)) < size;
   };
   if (bytes == 4 && inside(u, texture_->w) && inside(v, texture_->h)) {
-    for (int i = 0; i < count; ++i, u.Next(), v.Next()) CopyTexel<4>(pixels + v.value * pitch + u.value * 4, to + 4 * i);
+    for (int i = 0; i < count; ++i, u.Next(), v.Next())
+      StoreWord(to + 4 * i, LoadWord<uint32_t>(pixels + v.value * pitch + u.value * 4));
     return;
   }
   for (int i = 0; i < count; ++i, u.Next(), v.Next()) {

@@ -1,5 +1,5 @@
-// Triangles on surfaces, plain, shaded or with a texture. Triangles that share an edge cover each pixel once. One thread
-// a surface.
+// Triangles on surfaces, plain, shaded or with a texture. Triangles that share an edge cover each pixel once. One
+// thread a surface.
 #pragma once
 #include <vyr3/render.h>
 
@@ -34,7 +34,7 @@ class TriangleDrawer {
   VYR_BlendMode mode_;
   VYR_TextureAddressMode u_mode_, v_mode_;
   bool ready_ = true, copies_ = false;  // copies: texels can be stored as they are
-  PixelRow texels_;  // as the texture has them, on their way to the target
-  PixelRow plain_;   // the same, on their way to shaded_
-  PixelRow shaded_;  // ARGB
+  PixelRow texels_;                     // as the texture has them, on their way to the target
+  PixelRow plain_;                      // the same, on their way to shaded_
+  PixelRow shaded_;                     // ARGB
 };

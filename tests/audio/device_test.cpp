@@ -213,6 +213,10 @@ TEST_F(AudioDevice, MixesWhatItsStreamsPlay) {
   listener.HearMore();
   EXPECT_EQ(listener.left, .375f);
   EXPECT_EQ(listener.right, .25f);
+  constexpr int kRight[] = {1, 1};
+  EXPECT_TRUE(VYR_SetAudioStreamOutputChannelMap(a.stream, kRight, 2)) << "ignored: this side is the device's";
+  listener.HearMore();
+  EXPECT_EQ(listener.left, .375f);
   EXPECT_FALSE(VYR_SetAudioDeviceGain(device, -.5f));
   EXPECT_TRUE(VYR_SetAudioDeviceGain(device, .5f));
   listener.HearMore();

@@ -141,6 +141,26 @@ TEST(AudioStream, SurvivesCallbacksThatPutAgain) {
   VYR_DestroyAudioStream(stream);
 }
 
+// When a buffer comes back, the stream is still being read or cleared.
+TEST(AudioStream, MayBeChangedOrDestroyedWhenABufferComesBack) {
+  static VYR_AudioStream *stream;
+  constexpr VYR_AudioSpec kHalf = {VYR_AUDIO_S16, 2, 22050};
+  constexpr int kSwapped[] = {1, 0};
+  const int16_t frames[] = {1, 2, 3, 4, 5, 6, 7, 8};
+  int16_t got[64];
+  stream = VYR_CreateAudioStream(&kStereo, &kHalf);
+  EXPECT_TRUE(VYR_SetAudioStreamOutputChannelMap(stream, kSwapped, 2));
+  auto change = [](void *, const void *, int) { VYR_SetAudioStreamOutputChannelMap(stream, nullptr, 2); };
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_TRUE(VYR_PutAudioStreamDataNoCopy(stream, frames, sizeof frames, change, nullptr));
+    VYR_FlushAudioStream(stream);
+  }
+  EXPECT_EQ(VYR_GetAudioStreamData(stream, got, sizeof got), 16);
+  auto destroy = [](void *, const void *, int) { VYR_DestroyAudioStream(stream); };
+  EXPECT_TRUE(VYR_PutAudioStreamDataNoCopy(stream, frames, sizeof frames, destroy, nullptr));
+  EXPECT_TRUE(VYR_ClearAudioStream(stream));
+}
+
 TEST(AudioStream, TellsCallbacksWhatIsMissing) {
   struct Amounts {
     int additional = 0, total = 0, calls = 0;

@@ -7,17 +7,17 @@
 #include <atomic>
 #include <vector>
 
+static bool Push(int code) {
+  VYR_Event event = {};
+  event.type = VYR_EVENT_USER;
+  event.user.code = code;
+  return VYR_PushEvent(&event);
+}
+
 class Waiting : public testing::Test {
  protected:
   Waiting() { EXPECT_TRUE(VYR_Init(VYR_INIT_EVENTS)) << VYR_GetError(); }
   ~Waiting() { VYR_Quit(); }
-
-  static bool Push(int code) {
-    VYR_Event event = {};
-    event.type = VYR_EVENT_USER;
-    event.user.code = code;
-    return VYR_PushEvent(&event);
-  }
   // How often the program went to sleep.
   static long CountSleeps() {
     rusage usage;
@@ -28,7 +28,7 @@ class Waiting : public testing::Test {
 
 // Each event comes only when the one before was received, so that the other thread mostly sleeps: a single wake-up that
 // is lost would last for ever.
-TEST_F(Waiting, NoWakeUpIsLost) {
+static void ReceiveOneByOne() {
   constexpr int kRounds = 20000;
   std::atomic<int> received = -1;
   VYR_Thread *thread = VYR_CreateThread(
@@ -51,6 +51,17 @@ TEST_F(Waiting, NoWakeUpIsLost) {
     received = i;
   }
   VYR_WaitThread(thread, nullptr);
+}
+
+TEST_F(Waiting, NoWakeUpIsLost) { ReceiveOneByOne(); }
+
+// Here the video driver waits.
+TEST_F(Waiting, NoWakeUpIsLostWithAWindow) {
+  ASSERT_TRUE(VYR_Init(VYR_INIT_VIDEO)) << VYR_GetError();
+  VYR_CreateWindow("", 100, 100, 0);
+  VYR_PumpEvents();
+  VYR_FlushEvents(0, VYR_EVENT_LAST);
+  ReceiveOneByOne();
 }
 
 TEST_F(Waiting, EveryEventOfManyThreadsArrivesOnceAndInOrder) {

@@ -1,6 +1,7 @@
 // exec: signals, messages, semaphores, tasks, stacks.
 #include <gtest/gtest.h>
 #include <proto/exec.h>
+#include <signal.h>
 
 #include <chrono>
 #include <string>
@@ -58,6 +59,21 @@ TEST(Messages, ComeInOrderAndGoBackToTheirSender) {
   DeleteMsgPort(replies);
 }
 
+// Once the terminal's CTRL-C ended a program in the middle of its work, though it would have answered.
+TEST(Signals, ControlCReachesWhoLooksForIt) {
+  constexpr uint32_t kControlC = 0x1000;
+  auto *former = signal(SIGINT, SIG_DFL);
+  std::thread([&] {
+    SetSignal(0, kControlC);
+    for (int i = 0; i < 2; ++i) {
+      raise(SIGINT);
+      EXPECT_EQ(Wait(kControlC), kControlC);
+    }
+    EXPECT_EXIT(raise(SIGINT) || raise(SIGINT), testing::KilledBySignal(SIGINT), "");  // nobody looked in between
+  }).join();
+  signal(SIGINT, former);
+}
+
 TEST(Semaphores, AreRecursiveAndKeepOthersOut) {
   SignalSemaphore semaphore;
   InitSemaphore(&semaphore);
@@ -111,35 +127,6 @@ TEST(Semaphores, LetNobodyStarve) {
   }
   end = true;
   hog.join();
-}
-
-TEST(Semaphores, LetOneWriterOrManyReadersIn) {
-  SignalSemaphore semaphore;
-  int value = 0;
-  std::vector<std::thread> threads;
-  for (int i = 0; i < 6; ++i) {
-    threads.emplace_back([&, i] {
-      for (int round = 0; round < 3000; ++round) {
-        if (i % 2) {
-          ObtainSemaphore(&semaphore);
-          ++value;
-        } else {
-          ObtainSemaphoreShared(&semaphore);
-          EXPECT_LE(value, 9000);
-        }
-        ReleaseSemaphore(&semaphore);
-      }
-    });
-  }
-  for (auto &thread : threads) thread.join();
-  EXPECT_EQ(value, 9000);
-  ObtainSemaphoreShared(&semaphore);
-  std::thread([&] {
-    EXPECT_FALSE(AttemptSemaphore(&semaphore));
-    EXPECT_TRUE(AttemptSemaphoreShared(&semaphore));
-    ReleaseSemaphore(&semaphore);
-  }).join();
-  ReleaseSemaphore(&semaphore);
 }
 
 TEST(Tasks, NeverGetTheRecordOfADeadOne) {

@@ -106,7 +106,16 @@ constexpr Case kCases[] = {
     {"multiply", F(ARGB8888), 0x80640000, F(ARGB8888), 0x11C80000, 0x11B10000, VYR_BLEND_MULTIPLY},
     {"multiply elsewhere", F(ARGB8888), 0x80640000, F(RGBA8888), 0xC8000011, 0xB2000011, VYR_BLEND_MULTIPLY},
     {"coloured", F(XRGB8888), 0xFF8000, F(XRGB8888), 0, 0x804000, VYR_BLEND_NONE, 255, -1, {128, 128, 128, 255}},
-    {"coloured to RGBA", F(RGBA8888), 0xFF800040, F(RGBA8888), 0, 0x80400040, VYR_BLEND_NONE, 255, -1, {128, 128, 128, 0}},
+    {"coloured to RGBA",
+     F(RGBA8888),
+     0xFF800040,
+     F(RGBA8888),
+     0,
+     0x80400040,
+     VYR_BLEND_NONE,
+     255,
+     -1,
+     {128, 128, 128, 0}},
 };
 
 TEST(Blit, GivesTheRightColours) {

@@ -100,7 +100,8 @@ TEST(Stretches, CheckTheirParameters) {
 
 // All planes, at odd places too: colours once went where brightness belongs, and flips left them where they were.
 TEST(Stretches, ReachEveryPlaneOfVideo) {
-  for (VYR_PixelFormat format : {VYR_PIXELFORMAT_YV12, VYR_PIXELFORMAT_NV21, VYR_PIXELFORMAT_YUY2, VYR_PIXELFORMAT_UYVY}) {
+  for (VYR_PixelFormat format :
+       {VYR_PIXELFORMAT_YV12, VYR_PIXELFORMAT_NV21, VYR_PIXELFORMAT_YUY2, VYR_PIXELFORMAT_UYVY}) {
     SCOPED_TRACE(VYR_GetPixelFormatName(format));
     Picture red = Empty(8, 8, VYR_PIXELFORMAT_XRGB8888), blue = Empty(31, 20, VYR_PIXELFORMAT_XRGB8888);
     VYR_FillSurfaceRect(red.get(), nullptr, 0xE03020);
@@ -113,7 +114,8 @@ TEST(Stretches, ReachEveryPlaneOfVideo) {
       for (int y = 0; y < 20; y++)
         for (int x = 0; x < 31; x++) {
           // Neighbours share colours, so the edges belong to both.
-          bool inside = x > 3 && x < 14 && y > top && y < bottom - 1, outside = x < 2 || x > 15 || y < top - 1 || y > bottom;
+          bool inside = x > 3 && x < 14 && y > top && y < bottom - 1,
+               outside = x < 2 || x > 15 || y < top - 1 || y > bottom;
           uint8_t r, b;
           VYR_ReadSurfacePixel(seen.get(), x, y, &r, nullptr, &b, nullptr);
           if (inside) ASSERT_TRUE(r > 200 && b < 60) << x << ',' << y;

@@ -419,7 +419,10 @@ TEST_F(Intuition, RequestersWaitForTheUser) {
       &text);
   EXPECT_EQ(EasyRequestArgs(window, &request, nullptr, arguments), 2);
   EXPECT_EQ(text, "Disk: 95 %");
+  // Programs once waited for ever where nobody can see them.
   OnRequester(nullptr, nullptr);
+  EXPECT_EQ(EasyRequestArgs(window, &request, nullptr, arguments), 0);
+  OnRequester([](void *, const ShownRequester &) { return -1; }, nullptr);
 
   std::atomic<int> answer = -1;
   std::thread asker([&] { answer = EasyRequestArgs(window, &request, nullptr, arguments); });
@@ -429,6 +432,7 @@ TEST_F(Intuition, RequestersWaitForTheUser) {
   asker.join();
   EXPECT_EQ(answer, 0);
   EXPECT_TRUE(window->Flags & WFLG_WINDOWACTIVE);
+  OnRequester(nullptr, nullptr);
 }
 
 // Programs draw while the user sizes their windows.

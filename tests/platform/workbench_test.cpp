@@ -39,13 +39,13 @@ TEST(Workbench, DropsArriveAsLocksAndNames) {
   FileLock *folder = CreateDir("RAM:Dropped");
   ASSERT_TRUE(folder);
   UnLock(folder);
-  Close(Open("RAM:Dropped/a.txt", MODE_NEWFILE));
+  Close(Open("RAM:Dropped/12:30.txt", MODE_NEWFILE));
   OpenWindow target, other;
   Port port = MakePort();
   AppWindow *drop = AddAppWindowA(5, 77, target.window, port.get(), nullptr);
   ASSERT_TRUE(drop);
 
-  const char *paths[] = {"RAM:Dropped/a.txt", "RAM:Dropped", nullptr}, *missing = "RAM:Dropped/none";
+  const char *paths[] = {"RAM:Dropped/12:30.txt", "RAM:Dropped", nullptr}, *missing = "RAM:Dropped/none";
   EXPECT_FALSE(DropFiles(target.window, &missing, 1, 0, 0));
   EXPECT_FALSE(DropFiles(other.window, paths, 3, 0, 0));
   ASSERT_TRUE(DropFiles(target.window, paths, 3, 11, 12));
@@ -69,7 +69,7 @@ TEST(Workbench, DropsArriveAsLocksAndNames) {
 
   EXPECT_TRUE(RemoveAppWindow(drop));
   EXPECT_FALSE(DropFiles(target.window, paths, 3, 0, 0));
-  EXPECT_TRUE(DeleteFile("RAM:Dropped/a.txt"));  // the lock went back with the message
+  EXPECT_TRUE(DeleteFile("RAM:Dropped/12:30.txt"));  // the lock went back with the message
   EXPECT_TRUE(DeleteFile("RAM:Dropped"));
 }
 

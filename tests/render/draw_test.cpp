@@ -28,8 +28,11 @@ TEST(Drawing, TrianglesShareTheirEdges) {
       VYR_SetRenderDrawBlendMode(canvas.renderer, VYR_BLEND_ADD);
       auto place = [&] { return float(random() % 630) / 10; };
       VYR_FColor color = {16 / 255.f, 16 / 255.f, 16 / 255.f, 1};
-      VYR_Vertex corners[] = {{{place(), place()}, color, {}}, {{-1, -1}, color, {}}, {{65, -1}, color, {}},
-                              {{65, 65}, color, {}}, {{-1, 65}, color, {}}};
+      VYR_Vertex corners[] = {{{place(), place()}, color, {}},
+                              {{-1, -1}, color, {}},
+                              {{65, -1}, color, {}},
+                              {{65, 65}, color, {}},
+                              {{-1, 65}, color, {}}};
       const int fan[] = {0, 1, 2, 0, 2, 3, 0, 3, 4, 0, 4, 1};
       ASSERT_TRUE(VYR_RenderGeometry(canvas.renderer, texture, corners, 5, fan, 12)) << VYR_GetError();
       VYR_FlushRenderer(canvas.renderer);
@@ -40,8 +43,8 @@ TEST(Drawing, TrianglesShareTheirEdges) {
   }
 }
 
-// Two triangles may make up a rectangle, and are then drawn as one. They must look as they do one by one. Pairs that share
-// another side than the diagonal, and textures turned by a quarter, once became rectangles too.
+// Two triangles may make up a rectangle, and are then drawn as one. They must look as they do one by one. Pairs that
+// share another side than the diagonal, and textures turned by a quarter, once became rectangles too.
 TEST(Drawing, PairsOfTrianglesLookAsSingleOnes) {
   Canvas together(16, 16), apart(16, 16);
   std::mt19937 random(4);
@@ -62,7 +65,8 @@ TEST(Drawing, PairsOfTrianglesLookAsSingleOnes) {
     }
     together.Clear(), apart.Clear();
     ASSERT_TRUE(VYR_RenderGeometry(together.renderer, textured ? sprites[0] : nullptr, vertices, 6, nullptr, 0));
-    for (int i : {0, 3}) VYR_RenderGeometry(apart.renderer, textured ? sprites[1] : nullptr, vertices + i, 3, nullptr, 0);
+    for (int i : {0, 3})
+      VYR_RenderGeometry(apart.renderer, textured ? sprites[1] : nullptr, vertices + i, 3, nullptr, 0);
     VYR_FlushRenderer(together.renderer), VYR_FlushRenderer(apart.renderer);
     int drawn = 0;
     for (int y = 0; y < 16; ++y) {
@@ -170,7 +174,8 @@ TEST(Drawing, NeighboursLeaveNoGaps) {
       VYR_FlushRenderer(canvas.renderer);
       for (int y = 0; y < 90; ++y)
         for (int x = 0; x < 120; ++x)
-          ASSERT_EQ(canvas.Pixel(x, y), kind ? 0xFAC828u : 0x101010u) << x << "," << y << " kind " << kind << " x " << scale;
+          ASSERT_EQ(canvas.Pixel(x, y), kind ? 0xFAC828u : 0x101010u)
+              << x << "," << y << " kind " << kind << " x " << scale;
     }
   }
 }
@@ -182,7 +187,8 @@ TEST(Drawing, TurnedCopiesShowTheSameWhereverTheyAreCut) {
   std::mt19937 random(5);
   for (int round = 0; round < 400; ++round) {
     auto scale_mode = VYR_ScaleMode(random() % 2);
-    const VYR_BlendMode modes[] = {VYR_BLEND_NONE, VYR_BLEND_ALPHA, VYR_BLEND_ADD, VYR_BLEND_MODULATE, VYR_BLEND_MULTIPLY};
+    const VYR_BlendMode modes[] = {VYR_BLEND_NONE, VYR_BLEND_ALPHA, VYR_BLEND_ADD, VYR_BLEND_MODULATE,
+                                   VYR_BLEND_MULTIPLY};
     VYR_BlendMode mode = modes[random() % 5];
     auto flip = VYR_FlipMode(random() % 4);
     float size = random() % 2 ? 24 : 60;
@@ -208,7 +214,8 @@ TEST(Drawing, TurnedCopiesShowTheSameWhereverTheyAreCut) {
   }
 }
 
-// A quarter turn moves texels; every way of blending treats them as in an upright copy, and what lies around not at all.
+// A quarter turn moves texels; every way of blending treats them as in an upright copy, and what lies around not at
+// all.
 TEST(Drawing, QuarterTurnsBlendAsUprightCopiesDo) {
   Canvas upright(40, 40), turned(40, 40);
   VYR_Texture *sprites[] = {CreateSprite(upright.renderer), CreateSprite(turned.renderer)};
@@ -224,7 +231,8 @@ TEST(Drawing, QuarterTurnsBlendAsUprightCopiesDo) {
         VYR_RenderClear(canvas->renderer);
         VYR_SetRenderScale(canvas->renderer, float(scale), float(scale));
         VYR_FRect place = {2, 2, 14, 14}, opaque = {8, 8, 14, 14};
-        VYR_RenderTextureRotated(canvas->renderer, sprite, &opaque, &place, canvas == &turned ? 90 : 0, nullptr, VYR_FLIP_NONE);
+        VYR_RenderTextureRotated(canvas->renderer, sprite, &opaque, &place, canvas == &turned ? 90 : 0, nullptr,
+                                 VYR_FLIP_NONE);
         VYR_FlushRenderer(canvas->renderer);
       }
       int left = 2 * scale, size = 14 * scale;
@@ -271,10 +279,72 @@ TEST(Drawing, LogicalSizeFillsTheOutputAsAsked) {
   }
 }
 
+// Onto 128, 96, 64, in areas of every width up to two vectors.
+TEST(Drawing, FillsBlendExactly) {
+  const struct {
+    VYR_BlendMode mode;
+    uint8_t color[4];
+    uint32_t result;
+  } cases[] = {{VYR_BLEND_NONE, {32, 64, 128, 128}, 0x204080},
+               {VYR_BLEND_ALPHA, {64, 128, 255, 128}, 0x5F6F9F},
+               {VYR_BLEND_ALPHA, {1, 2, 3, 255}, 0x010203},
+               {VYR_BLEND_ADD, {64, 128, 255, 128}, 0xA0A0C0},
+               {VYR_BLEND_MODULATE, {32, 64, 128, 128}, 0x101820},
+               {VYR_BLEND_MULTIPLY, {32, 64, 128, 128}, 0x4F473F},
+               {VYR_BLEND_ALPHA_PREMULTIPLIED, {32, 64, 128, 128}, 0x5F6F9F},
+               {VYR_BLEND_ALPHA_PREMULTIPLIED, {200, 200, 200, 0}, 0xFFFFFF},
+               {VYR_BLEND_ADD_PREMULTIPLIED, {32, 64, 192, 0}, 0xA0A0FF}};
+  for (VYR_PixelFormat format : {VYR_PIXELFORMAT_XRGB8888, VYR_PIXELFORMAT_BGRA8888, VYR_PIXELFORMAT_RGB24}) {
+    Canvas canvas(24, 3, format);
+    for (auto &c : cases) {
+      for (int w = 1; w <= 17; ++w) {
+        VYR_SetRenderDrawColor(canvas.renderer, 128, 96, 64, 255);
+        VYR_RenderClear(canvas.renderer);
+        VYR_SetRenderDrawColor(canvas.renderer, c.color[0], c.color[1], c.color[2], c.color[3]);
+        VYR_SetRenderDrawBlendMode(canvas.renderer, c.mode);
+        VYR_FRect area = {3, 1, float(w), 1};
+        VYR_RenderFillRect(canvas.renderer, &area);
+        VYR_FlushRenderer(canvas.renderer);
+        for (int i = 0; i < 72; ++i) {
+          bool inside = i / 24 == 1 && i % 24 >= 3 && i % 24 < 3 + w;
+          ASSERT_EQ(canvas.Pixel(i % 24, i / 24), inside ? c.result : 0x806040u)
+              << "case " << &c - cases << " width " << w;
+        }
+      }
+    }
+  }
+}
+
+// Large areas take another way than single rows.
+TEST(Drawing, AreasOfEverySizeBlendAlike) {
+  for (VYR_PixelFormat format : {VYR_PIXELFORMAT_RGB565, VYR_PIXELFORMAT_XRGB1555, VYR_PIXELFORMAT_ARGB4444}) {
+    Canvas whole(40, 40, format), rows(40, 40, format);
+    for (VYR_BlendMode mode : {VYR_BLEND_ALPHA, VYR_BLEND_ADD, VYR_BLEND_MODULATE, VYR_BLEND_MULTIPLY}) {
+      for (Canvas *canvas : {&whole, &rows}) {
+        std::mt19937 random(7);
+        for (int i = 0; i < 1600; ++i) {
+          uint8_t *row = static_cast<uint8_t *>(canvas->surface->pixels) + i / 40 * canvas->surface->pitch;
+          reinterpret_cast<uint16_t *>(row)[i % 40] = uint16_t(random());
+        }
+        VYR_SetRenderDrawColor(canvas->renderer, 200, 120, 40, 90);
+        VYR_SetRenderDrawBlendMode(canvas->renderer, mode);
+        for (int y = 0; y < (canvas == &rows ? 40 : 1); ++y) {
+          VYR_FRect row = {0, float(y), 40, 1};
+          VYR_RenderFillRect(canvas->renderer, canvas == &rows ? &row : nullptr);
+        }
+        VYR_FlushRenderer(canvas->renderer);
+      }
+      for (int i = 0; i < 1600; ++i)
+        ASSERT_EQ(whole.Pixel(i % 40, i / 40), rows.Pixel(i % 40, i / 40)) << i << " mode " << mode;
+    }
+  }
+}
+
 // What waits in the queue is drawn as the texture was when it was asked for.
 TEST(Drawing, WaitingCommandsSeeTheOldTexture) {
   Canvas canvas(8, 2);
-  VYR_Texture *texture = VYR_CreateTexture(canvas.renderer, VYR_PIXELFORMAT_XRGB8888, VYR_TEXTUREACCESS_STREAMING, 2, 2);
+  VYR_Texture *texture =
+      VYR_CreateTexture(canvas.renderer, VYR_PIXELFORMAT_XRGB8888, VYR_TEXTUREACCESS_STREAMING, 2, 2);
   for (int i = 0; i < 4; ++i) {
     uint32_t pixels[4];
     std::fill_n(pixels, 4, 0x10u << i);
@@ -290,7 +360,8 @@ TEST(Drawing, WaitingCommandsSeeTheOldTexture) {
 // Fills, lines, textures and triangles of one colour are one colour, also on surfaces whose format is meant for another
 // colour space, and with brightness changed in between.
 TEST(Drawing, EverythingHasTheSameColor) {
-  for (VYR_PixelFormat format : {VYR_PIXELFORMAT_XRGB8888, VYR_PIXELFORMAT_XRGB2101010, VYR_PIXELFORMAT_RGB24, VYR_PIXELFORMAT_RGB565}) {
+  for (VYR_PixelFormat format :
+       {VYR_PIXELFORMAT_XRGB8888, VYR_PIXELFORMAT_XRGB2101010, VYR_PIXELFORMAT_RGB24, VYR_PIXELFORMAT_RGB565}) {
     Canvas canvas(10, 10, format);
     VYR_Texture *target = VYR_CreateTexture(canvas.renderer, format, VYR_TEXTUREACCESS_TARGET, 2, 2);
     VYR_SetRenderTarget(canvas.renderer, target);
@@ -308,9 +379,21 @@ TEST(Drawing, EverythingHasTheSameColor) {
     VYR_SetRenderColorScale(canvas.renderer, 2);
     VYR_RenderLine(canvas.renderer, 0, 7, 9, 7);
     VYR_FlushRenderer(canvas.renderer);
-    for (int y = 1; y < 8; ++y) EXPECT_EQ(canvas.Pixel(5, y), canvas.Pixel(5, 0)) << VYR_GetPixelFormatName(format) << " row " << y;
+    for (int y = 1; y < 8; ++y)
+      EXPECT_EQ(canvas.Pixel(5, y), canvas.Pixel(5, 0)) << VYR_GetPixelFormatName(format) << " row " << y;
     EXPECT_NE(canvas.Pixel(5, 8), canvas.Pixel(5, 0));
   }
+}
+
+TEST(Drawing, IndexedSurfacesAreReadWithTheirColors) {
+  Canvas canvas(4, 4, VYR_PIXELFORMAT_INDEX8);
+  const VYR_Color colors[] = {{0, 0, 0, 255}, {200, 100, 50, 255}};
+  VYR_SetPaletteColors(VYR_CreateSurfacePalette(canvas.surface), colors, 0, 2);
+  VYR_SetRenderDrawColor(canvas.renderer, 200, 100, 50, 255);
+  VYR_RenderPoint(canvas.renderer, 2, 1);
+  VYR_Surface *picture = VYR_RenderReadPixels(canvas.renderer, nullptr);
+  EXPECT_EQ(Canvas::ColorAt(picture, 2, 1), 0xC86432u);
+  VYR_DestroySurface(picture);
 }
 
 // Scales of zero, infinite places and sizes beyond all surfaces once became numbers out of range.

@@ -39,8 +39,10 @@ inline VYR_Texture *CreateSprite(VYR_Renderer *renderer, VYR_PixelFormat format 
   for (int y = 0; y < 24; ++y) {
     for (int x = 0; x < 24; ++x) {
       bool border = x < 4 || y < 4 || x >= 20 || y >= 20, clear = x + y < 6;
-      if (border) VYR_WriteSurfacePixel(surface, x, y, 250, 200, 40, clear ? 0 : 255);
-      else VYR_WriteSurfacePixel(surface, x, y, uint8_t(x * 10), uint8_t(y * 10), 160, 255);
+      if (border)
+        VYR_WriteSurfacePixel(surface, x, y, 250, 200, 40, clear ? 0 : 255);
+      else
+        VYR_WriteSurfacePixel(surface, x, y, uint8_t(x * 10), uint8_t(y * 10), 160, 255);
     }
   }
   VYR_Texture *texture = VYR_CreateTextureFromSurface(renderer, surface);
@@ -104,8 +106,10 @@ inline void DrawSprites(VYR_Renderer *renderer, VYR_Texture *sprite) {
 }
 
 inline void DrawGeometry(VYR_Renderer *renderer, VYR_Texture *sprite) {
-  VYR_Vertex fan[] = {{{40, 156}, {1, 1, 1, 1}, {0.5f, 0.5f}}, {{10, 126}, {1, 0, 0, 1}, {0, 0}},
-                      {{70, 136}, {0, 1, 0, 1}, {1, 0}},       {{76, 176}, {0, 0, 1, 1}, {1, 1}},
+  VYR_Vertex fan[] = {{{40, 156}, {1, 1, 1, 1}, {0.5f, 0.5f}},
+                      {{10, 126}, {1, 0, 0, 1}, {0, 0}},
+                      {{70, 136}, {0, 1, 0, 1}, {1, 0}},
+                      {{76, 176}, {0, 0, 1, 1}, {1, 1}},
                       {{20, 192}, {1, 1, 0, 1}, {0, 1}}};
   const int indices[] = {0, 1, 2, 0, 2, 3, 0, 3, 4, 0, 4, 1};
   VYR_RenderGeometry(renderer, nullptr, fan, 5, indices, int(std::size(indices)));
@@ -165,7 +169,8 @@ inline void DrawScene(VYR_Renderer *renderer) {
   VYR_DestroyTexture(sprite);
 }
 
-// How many pixels of a picture are not as the scene should look; those that are off by at most tolerance count as right.
+// How many pixels of a picture are not as the scene should look; those that are off by at most tolerance count as
+// right.
 inline int CountWrongPixels(VYR_Surface *picture, int tolerance = 0) {
   VYR_Surface *expected = VYR_LoadPNG("render/files/scene.png");
   EXPECT_TRUE(expected && picture && picture->w == expected->w && picture->h == expected->h) << VYR_GetError();

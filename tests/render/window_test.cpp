@@ -1,6 +1,7 @@
 // Renderers on windows, on the driver without a screen.
 #include <gtest/gtest.h>
 
+#include "../sweep.h"
 #include "scene.h"
 
 class RendererOnWindow : public testing::Test {
@@ -41,7 +42,8 @@ TEST_F(RendererOnWindow, ShowsTheSameScene) {
   EXPECT_TRUE(VYR_RenderPresent(renderer)) << VYR_GetError();
 }
 
-// The size changes while a texture is drawn into: its picture once landed in the window, or was cut to the window's view.
+// The size changes while a texture is drawn into: its picture once landed in the window, or was cut to the window's
+// view.
 TEST_F(RendererOnWindow, MayChangeItsSizeAtAnyTime) {
   VYR_SetRenderLogicalPresentation(renderer, 100, 100, VYR_LOGICAL_PRESENTATION_LETTERBOX);
   VYR_Texture *target = VYR_CreateTexture(renderer, VYR_PIXELFORMAT_XRGB8888, VYR_TEXTUREACCESS_TARGET, 40, 30);
@@ -79,8 +81,22 @@ TEST_F(RendererOnWindow, OutlivesItsWindow) {
   VYR_DestroyRenderer(renderer);
 }
 
+// Not every driver can cut a picture to the window's shape; the shape itself must never be seen.
+TEST_F(RendererOnWindow, DoesNotPaintTheShapeOverThePicture) {
+  VYR_DestroyWindow(window);
+  VYR_DestroyRenderer(renderer);
+  ASSERT_TRUE(VYR_CreateWindowAndRenderer("", 32, 20, VYR_WINDOW_TRANSPARENT, &window, &renderer));
+  Canvas shape(32, 20, VYR_PIXELFORMAT_ARGB8888);
+  VYR_ClearSurface(shape.surface, 0, 1, 0, 1);
+  VYR_SetPointerProperty(VYR_GetWindowProperties(window), "VYR.window.shape", shape.surface);
+  Fill(255, 0, 0);
+  EXPECT_TRUE(VYR_RenderPresent(renderer));
+  EXPECT_EQ(OnlyColor(nullptr), 0xFF0000u);
+}
+
 TEST_F(RendererOnWindow, PutsEventsWhereTheyWouldBeDrawn) {
-  VYR_SetRenderLogicalPresentation(renderer, 100, 100, VYR_LOGICAL_PRESENTATION_LETTERBOX);  // from (60, 0), twice as large
+  VYR_SetRenderLogicalPresentation(renderer, 100, 100,
+                                   VYR_LOGICAL_PRESENTATION_LETTERBOX);  // from (60, 0), twice as large
   VYR_WindowID id = VYR_GetWindowID(window);
   VYR_Event event = {};
   event.type = VYR_EVENT_MOUSE_MOTION;
@@ -97,7 +113,8 @@ TEST_F(RendererOnWindow, PutsEventsWhereTheyWouldBeDrawn) {
   event.wheel.windowid = id;
   event.wheel.mouse_x = 50, event.wheel.mouse_y = 10, event.wheel.x = 3;
   ASSERT_TRUE(VYR_ConvertEventToRenderCoordinates(renderer, &event));
-  EXPECT_TRUE(event.wheel.mouse_x == -5 && event.wheel.mouse_y == 5 && event.wheel.x == 3) << "in the bar beside the picture";
+  EXPECT_TRUE(event.wheel.mouse_x == -5 && event.wheel.mouse_y == 5 && event.wheel.x == 3)
+      << "in the bar beside the picture";
 
   event = {};
   event.type = VYR_EVENT_FINGER_MOTION;
@@ -125,4 +142,21 @@ TEST_F(RendererOnWindow, KeepsThePace) {
   renderer = canvas.renderer;
   EXPECT_FALSE(VYR_SetRenderVSync(renderer, 1));
   EXPECT_LT(time(60), 900u);
+}
+
+TEST(RendererWithoutMemory, FailsAndLeavesNothing) {
+  SweepAllocations([] {
+    VYR_SetHint("VYR_VIDEO_DRIVER", "dummy");
+    VYR_Window *window = nullptr;
+    VYR_Renderer *renderer = nullptr;
+    if (!VYR_Init(VYR_INIT_VIDEO) || !VYR_CreateWindowAndRenderer("", 32, 32, 0, &window, &renderer)) return false;
+    VYR_Texture *target = VYR_CreateTexture(renderer, VYR_PIXELFORMAT_RGB565, VYR_TEXTUREACCESS_TARGET, 16, 16);
+    VYR_FRect place = {2, 2, 20, 20};
+    return target && VYR_SetRenderTarget(renderer, target) && VYR_RenderClear(renderer) &&
+           VYR_SetRenderTarget(renderer, nullptr) && VYR_SetWindowSize(window, 40, 40) &&
+           VYR_RenderTextureRotated(renderer, target, nullptr, &place, 30, nullptr, VYR_FLIP_NONE) &&
+           VYR_SetRenderScale(renderer, 2, 2) && VYR_RenderLine(renderer, 0, 0, 9, 7) &&
+           VYR_SetRenderLogicalPresentation(renderer, 20, 20, VYR_LOGICAL_PRESENTATION_STRETCH) &&
+           VYR_RenderRect(renderer, nullptr) && VYR_RenderDebugText(renderer, 1, 1, "?") && VYR_RenderPresent(renderer);
+  });
 }

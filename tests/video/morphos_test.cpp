@@ -170,8 +170,7 @@ TEST_F(MorphOS, BringsTheMouse) {
     if (event.type == VYR_EVENT_MOUSE_WHEEL) snprintf(line, sizeof line, "wheel %g,%g", event.wheel.x, event.wheel.y);
     if (*line) seen.push_back(line);
   }
-  // The pointer had come further before the first message was read.
-  EXPECT_EQ(seen, (std::vector<std::string>{"to 30,25", "3 down", "3 up", "wheel 0,-1"}));
+  EXPECT_EQ(seen, (std::vector<std::string>{"to 10,20", "3 down", "to 30,25", "3 up", "wheel 0,-1"}));
   float x, y;
   EXPECT_EQ(VYR_GetGlobalMouseState(&x, &y), 0u);
   const Window *win = SystemWindowOf(window);
@@ -265,6 +264,30 @@ TEST_F(MorphOS, AgreesWithTheUserAboutPlaceAndSize) {
   EXPECT_EQ(PlaceOf(window), (Place{200, 100, 100, 90}));
 }
 
+// A full screen once had the size that the desktop had when video started.
+TEST_F(MorphOS, DisplaysFollowTheDesktop) {
+  VYR_Window *window = Create("Window", 0, 40, 100, 100);
+  VYR_Rect before, after;
+  VYR_GetDisplayBounds(VYR_GetPrimaryDisplay(), &before);
+  SetMonitorSize(0, 900, 600);
+  Take();
+  VYR_GetDisplayBounds(VYR_GetPrimaryDisplay(), &after);
+  VYR_SetWindowFullscreen(window, true);
+  VYR_SyncWindow(window);
+  EXPECT_EQ(PlaceOf(window), (Place{0, 0, 900, 600}));
+  EXPECT_EQ((Place{0, 0, after.w, after.h}), (Place{0, 0, 900, 600}));
+  SetMonitorSize(0, before.w, before.h);
+}
+
+// What the queue still said of the first window once gave it the keyboard again, for a moment.
+TEST_F(MorphOS, WindowsOpenedAtOnceGetTheFocusOnceEach) {
+  VYR_Window *windows[] = {Create("First", 0, 40, 100, 100), Create("Second", 50, 60, 100, 100)};
+  std::vector<VYR_WindowID> gained;
+  for (const VYR_Event &event : Take())
+    if (event.type == VYR_EVENT_WINDOW_FOCUS_GAINED) gained.push_back(event.window.windowid);
+  EXPECT_EQ(gained, (std::vector{VYR_GetWindowID(windows[0]), VYR_GetWindowID(windows[1])}));
+}
+
 TEST_F(MorphOS, HiddenWindowsStayHidden) {
   VYR_Window *front = Create("Front", 0, 40, 100, 100);
   VYR_Window *window = Create("Hidden", 50, 60, 320, 200, VYR_WINDOW_HIDDEN | VYR_WINDOW_RESIZABLE);
@@ -329,6 +352,12 @@ TEST_F(MorphOS, IconsComeBackAsWindows) {
   VYR_RestoreWindow(born);
   EXPECT_EQ(OpaquenessOf(born), UINT32_MAX);
   EXPECT_EQ(PlaceOf(born), (Place{10, 30, 100, 80}));
+
+  VYR_Window *late = Create("Without an icon", 10, 30, 100, 80, VYR_WINDOW_HIDDEN);
+  VYR_MinimizeWindow(late);
+  FailCalls("AddAppIconA");
+  VYR_ShowWindow(late);
+  EXPECT_EQ(OpaquenessOf(late), UINT32_MAX) << "neither an icon nor a window";
 }
 
 TEST_F(MorphOS, MaximizedWindowsFitAndComeBack) {
@@ -547,8 +576,8 @@ TEST_F(MorphOS, TakesWhatTheDesktopSends) {
 }
 
 TEST_F(MorphOS, AsksTheUser) {
-  const VYR_MessageBoxButtonData buttons[] = {{0, 10, "100%"}, {1, 20, "a|b"}, {0, 30, "%s"}};
-  VYR_MessageBoxData box = {VYR_MESSAGEBOX_WARNING, nullptr, "Title", "Save 5% of %s?", 3, buttons, nullptr};
+  const VYR_MessageBoxButtonData buttons[] = {{0, 0, nullptr}, {0, 10, "100%"}, {1, 20, "a|b"}, {0, 30, "%s"}};
+  VYR_MessageBoxData box = {VYR_MESSAGEBOX_WARNING, nullptr, "Title", "Save 5% of %s?", 4, buttons, nullptr};
   ShownRequester shown;
   struct Answer {
     ShownRequester *shown;
@@ -562,17 +591,17 @@ TEST_F(MorphOS, AsksTheUser) {
       &answer);
   for (bool on_window : {false, true}) {
     if (on_window) box.window = Create("Parent", 50, 60, 320, 200);
-    const int expected[] = {30, 10, 20};
-    for (answer.button = 0; answer.button < 3; ++answer.button) {
-      int id = 0;
+    const int expected[] = {30, 0, 10, 20};
+    for (answer.button = 0; answer.button < 4; ++answer.button) {
+      int id = -1;
       ASSERT_TRUE(VYR_ShowMessageBox(&box, &id)) << VYR_GetError();
       EXPECT_EQ(id, expected[answer.button]);
     }
     EXPECT_EQ(shown.text, "Save 5% of %s?");
-    ASSERT_EQ(shown.buttons.size(), 3u);
-    EXPECT_EQ(shown.buttons[0], "100%");
-    EXPECT_NE(shown.buttons[1].find("a/b"), std::string::npos);
-    EXPECT_EQ(shown.buttons[2], "%s");
+    ASSERT_EQ(shown.buttons.size(), 4u);
+    EXPECT_EQ(shown.buttons[1], "100%");
+    EXPECT_NE(shown.buttons[2].find("a/b"), std::string::npos);
+    EXPECT_EQ(shown.buttons[3], "%s");
   }
 }
 

@@ -11,8 +11,10 @@ void MOS_HandleActivation(VYR_VideoDevice *device, VYR_Window *window, bool acti
   MOS_TRACE("Window %p activation %d relative=%d", static_cast<void *>(window), active, VYR_MouseRelativeModeEnabled());
   const WindowRef ref(window);
   if (active) {
-    MOS_SyncModifiers();
-    if (VYR_GetKeyboardFocus() != window) VYR_SetKeyboardFocus(window);
+    MOS_SyncModifiers(PeekQualifier());
+    // The message may be old: a window that opened since has the keyboard now.
+    const Window *focus = SystemWindow(VYR_GetKeyboardFocus());
+    if (!focus || !(focus->Flags & WFLG_WINDOWACTIVE)) VYR_SetKeyboardFocus(window);
     return;
   }
   if (VYR_GetKeyboardFocus() == window && !VYR_MouseRelativeModeEnabled()) VYR_SetKeyboardFocus(nullptr);

@@ -19,9 +19,6 @@ struct MOS_DisplayModeData {
   bool hw_3d;
 };
 
-static MOS_DisplayData *DataOf(const VYR_VideoDisplay *display) {
-  return static_cast<MOS_DisplayData *>(display->driver_data);
-}
 static Object *MonitorOf(Screen *screen) { return reinterpret_cast<Object *>(MOS_GetAttr(screen, SA_Monitor)); }
 
 // Modes.
@@ -74,7 +71,7 @@ static bool HasHardware3D(Object *monitor, Object *mode) {
 }
 
 void MOS_GetDisplayModes(VYR_VideoDevice *device, VYR_VideoDisplay *display) {
-  MOS_DisplayData *data = DataOf(display);
+  MOS_DisplayData *data = DriverData(display);
   if (!data) return;
   MOS_TRACE("Get mode from monitor %lu", long(data->monitor));
   Owner<Object *, FreeDisplayModeList> modes(GetDisplayModeList(data->monitor, nullptr));
@@ -151,7 +148,7 @@ static void MOS_UpdateDisplayName(VYR_VideoDisplay *display, Object *monitor) {
 static void MOS_ArrangeDisplays(VYR_VideoDevice *device) {
   int x = 0;
   for (int i = 0; i < device->num_displays; ++i) {
-    if (MOS_DisplayData *data = DataOf(device->displays[i])) data->x = x;
+    if (MOS_DisplayData *data = DriverData(device->displays[i])) data->x = x;
     x += device->displays[i]->desktop_mode.w;
   }
   VYR_UpdateDesktopArea();
@@ -211,6 +208,7 @@ bool MOS_InitModes(VYR_VideoDevice *device) {
   MOS_ScanPublicScreens(&screens);
   driver->public_screen = LockPubScreen(nullptr);
   if (!driver->public_screen) return MOS_TRACE("LockPubScreen failed"), VYR_SetOutOfMemoryError();
+  driver->desktop_w = driver->public_screen->Width, driver->desktop_h = driver->public_screen->Height;
   if (!AddFirstDisplay(driver->public_screen, screens)) {
     UnlockPubScreen(nullptr, driver->public_screen);
     driver->public_screen = nullptr;
@@ -228,17 +226,19 @@ bool MOS_InitModes(VYR_VideoDevice *device) {
   return true;
 }
 
-static VYR_VideoDisplay *FindDisplay(VYR_VideoDevice *device, const Object *monitor) {
-  for (int i = 0; i < device->num_displays; ++i) {
-    const MOS_DisplayData *data = DataOf(device->displays[i]);
-    if (data && data->monitor == monitor) return device->displays[i];
+// The display whose record has this value, or null.
+template <class T>
+static VYR_VideoDisplay *FindDisplay(VYR_VideoDevice *device, T *MOS_DisplayData::*field, const T *value) {
+  for (int i = 0; value && i < device->num_displays; ++i) {
+    const MOS_DisplayData *data = DriverData(device->displays[i]);
+    if (data && data->*field == value) return device->displays[i];
   }
   return nullptr;
 }
 
 static void UpdateDisplay(VYR_VideoDisplay *display, const MOS_PublicScreenInfo *screen, VYR_DisplayMode mode) {
-  DataOf(display)->seen = true;
-  SetScreenName(DataOf(display), screen);
+  DriverData(display)->seen = true;
+  SetScreenName(DriverData(display), screen);
   MOS_UpdateDisplayName(display, screen->monitor);
   VYR_FreeMemory(display->desktop_mode.internal);
   mode.displayID = display->id;
@@ -253,31 +253,41 @@ void MOS_RefreshDisplays(VYR_VideoDevice *device) {
   PublicScreens screens;
   MOS_ScanPublicScreens(&screens);
   if (!screens.count) return;
-  for (int i = 0; i < device->num_displays; ++i) DataOf(device->displays[i])->seen = false;
+  for (int i = 0; i < device->num_displays; ++i) DriverData(device->displays[i])->seen = false;
   ForEachMonitor(screens, [device](Object *monitor, const MOS_PublicScreenInfo *screen, const VYR_DisplayMode &mode) {
-    VYR_VideoDisplay *display = FindDisplay(device, monitor);
+    VYR_VideoDisplay *display = FindDisplay(device, &MOS_DisplayData::monitor, monitor);
     if (display)
       UpdateDisplay(display, screen, mode);
     else
       AddDisplay(monitor, screen, mode, true);
   });
   for (int i = device->num_displays - 1; i >= 0; --i) {
-    if (i < device->num_displays && !DataOf(device->displays[i])->seen)
+    if (i < device->num_displays && !DriverData(device->displays[i])->seen)
       VYR_DelVideoDisplay(device->displays[i]->id, true);
   }
   MOS_ArrangeDisplays(device);
 }
 
+// The desktop may get another size while its screen stays open.
+void MOS_FollowDesktopSize(VYR_VideoDevice *device) {
+  MOS_VideoData *driver = DriverData(device);
+  const Screen *screen = driver->public_screen;
+  if (!screen || (screen->Width == driver->desktop_w && screen->Height == driver->desktop_h)) return;
+  driver->desktop_w = screen->Width, driver->desktop_h = screen->Height;
+  driver->refresh_displays = true;
+  MOS_RefreshDisplays(device);
+}
+
 bool MOS_GetDisplayBounds(VYR_VideoDevice *device, VYR_VideoDisplay *display, VYR_Rect *rect) {
   const VYR_DisplayMode *mode = display->current_mode ? display->current_mode : &display->desktop_mode;
-  const MOS_DisplayData *data = DataOf(display);
+  const MOS_DisplayData *data = DriverData(display);
   *rect = {data ? data->x : 0, 0, mode->w, mode->h};
   return true;
 }
 
 bool MOS_GetDisplayUsableBounds(VYR_VideoDevice *device, VYR_VideoDisplay *display, VYR_Rect *rect) {
   MOS_GetDisplayBounds(device, display, rect);
-  const MOS_DisplayData *data = DataOf(display);
+  const MOS_DisplayData *data = DriverData(display);
   bool has_name = data && *data->pubscreen_name;
   if (!has_name && display->id != VYR_GetPrimaryDisplay()) return true;
   Screen *screen = LockPubScreen(has_name ? data->pubscreen_name : nullptr);
@@ -293,7 +303,8 @@ bool MOS_GetDisplayUsableBounds(VYR_VideoDevice *device, VYR_VideoDisplay *displ
 
 VYR_DisplayID MOS_GetDisplayForWindow(VYR_VideoDevice *device, VYR_Window *window) {
   const Window *win = SystemWindow(window);
-  const VYR_VideoDisplay *display = win && win->screen ? FindDisplay(device, MonitorOf(win->screen)) : nullptr;
+  const Object *monitor = win && win->screen ? MonitorOf(win->screen) : nullptr;
+  const VYR_VideoDisplay *display = FindDisplay(device, &MOS_DisplayData::monitor, monitor);
   return display ? display->id : 0;
 }
 
@@ -329,10 +340,40 @@ static void EndWorkbenchClient(MOS_VideoData *driver) {
   ReplyNotifications(driver);
 }
 
+VYR_VideoDisplay *MOS_FindCustomDisplay(VYR_VideoDevice *device) {
+  return FindDisplay(device, &MOS_DisplayData::custom_screen, DriverData(device)->custom_screen);
+}
+
+// A window that still fills the display does so in the desktop's mode from now on.
+static void ReturnToDesktopMode(VYR_VideoDisplay *display) {
+  display->fullscreen_active = false;
+  if (VYR_Window *window = display->fullscreen_window)
+    window->current_fullscreen_mode.w = window->current_fullscreen_mode.h = 0;
+  VYR_SetCurrentDisplayMode(display, &display->desktop_mode);
+}
+
+// Closes the custom screen. Its display is back in the desktop's mode then, unless it is the one that is switching.
+// False, and the screen stays, while foreign windows are on it.
+static bool MOS_CloseScreen(VYR_VideoDevice *device, const VYR_VideoDisplay *switching) {
+  MOS_TRACE_ENTRY();
+  MOS_VideoData *driver = DriverData(device);
+  Screen *screen = driver->custom_screen;
+  if (!screen) return true;
+  VYR_VideoDisplay *display = MOS_FindCustomDisplay(device);
+  MOS_TRACE("Trying to closing custom screen %p", static_cast<void *>(screen));
+  if (!CloseScreen(screen)) return MOS_TRACE("Screen has open window(s), cannot close"), false;
+  driver->custom_screen = nullptr;
+  driver->custom_screen_3d = false;
+  if (!display) return true;
+  DriverData(display)->custom_screen = nullptr;
+  if (display != switching) ReturnToDesktopMode(display);
+  return true;
+}
+
 void MOS_CloseDisplay(VYR_VideoDevice *device, bool keep_notify) {
   MOS_TRACE_ENTRY();
   MOS_VideoData *driver = DriverData(device);
-  MOS_CloseScreen(device);
+  MOS_CloseScreen(device, nullptr);
   if (driver->public_screen) {
     if (driver->screensaver_suspend_count) MOS_StopBlanker(driver->public_screen, false);
     driver->screensaver_suspend_count = 0;
@@ -342,29 +383,19 @@ void MOS_CloseDisplay(VYR_VideoDevice *device, bool keep_notify) {
   if (!keep_notify) EndWorkbenchClient(driver);
 }
 
-bool MOS_CloseScreen(VYR_VideoDevice *device) {
-  MOS_TRACE_ENTRY();
-  MOS_VideoData *driver = DriverData(device);
-  Screen *screen = driver->custom_screen;
-  if (!screen) return true;
-  MOS_TRACE("Trying to closing custom screen %p", static_cast<void *>(screen));
-  if (!CloseScreen(screen)) return MOS_TRACE("Screen has open window(s), cannot close"), false;
-  driver->custom_screen = nullptr;
-  driver->custom_screen_3d = false;
-  for (int i = 0; i < device->num_displays; ++i) {
-    MOS_DisplayData *data = DataOf(device->displays[i]);
-    if (data && data->custom_screen == screen) data->custom_screen = nullptr;
-  }
-  return true;
+// All windows go where an exclusive full screen is, but for those that fill another monitor.
+Screen *MOS_CustomScreenFor(VYR_VideoDevice *device, const VYR_Window *window, VYR_DisplayID id) {
+  const VYR_VideoDisplay *display = MOS_FindCustomDisplay(device);
+  bool elsewhere = window->flags & VYR_WINDOW_FULLSCREEN && display && id && display->id != id;
+  return elsewhere ? nullptr : DriverData(device)->custom_screen;
 }
 
-static VYR_VideoDisplay *FindCustomDisplay(VYR_VideoDevice *device) {
-  const Screen *screen = DriverData(device)->custom_screen;
-  for (int i = 0; i < device->num_displays && screen; ++i) {
-    const MOS_DisplayData *data = DataOf(device->displays[i]);
-    if (data && data->custom_screen == screen) return device->displays[i];
-  }
-  return nullptr;
+void MOS_ShowDesktop(VYR_VideoDevice *device) {
+  const MOS_DisplayData *data = DriverData(MOS_FindCustomDisplay(device));
+  Screen *screen = LockPubScreen(data && *data->pubscreen_name ? data->pubscreen_name : nullptr);
+  if (!screen) return;
+  ScreenToFront(screen);
+  UnlockPubScreen(nullptr, screen);
 }
 
 void MOS_LeaveCustomScreen(VYR_VideoDevice *device) {
@@ -374,12 +405,8 @@ void MOS_LeaveCustomScreen(VYR_VideoDevice *device) {
     const Window *win = SystemWindow(window);
     if (win && win->screen == screen && window->flags & VYR_WINDOW_FULLSCREEN) return;
   }
-  VYR_VideoDisplay *display = FindCustomDisplay(device);
   MOS_CloseWindows(device, screen);
-  if (MOS_CloseScreen(device) && display) {
-    display->fullscreen_active = false;
-    VYR_SetCurrentDisplayMode(display, &display->desktop_mode);
-  }
+  MOS_CloseScreen(device, nullptr);
   MOS_OpenWindows(device);
 }
 
@@ -440,7 +467,7 @@ static bool OpenCustomScreen(MOS_VideoData *driver, MOS_DisplayData *data, const
 
 bool MOS_SetDisplayMode(VYR_VideoDevice *device, VYR_VideoDisplay *display, VYR_DisplayMode *mode) {
   MOS_VideoData *driver = DriverData(device);
-  MOS_DisplayData *data = DataOf(display);
+  MOS_DisplayData *data = DriverData(display);
   if (!data || !mode) return true;
   const bool desktop = mode == &display->desktop_mode;
   if (!display->fullscreen_active && !data->custom_screen) {
@@ -457,7 +484,7 @@ bool MOS_SetDisplayMode(VYR_VideoDevice *device, VYR_VideoDisplay *display, VYR_
   }
   // Windows can't move from screen to screen: they close, and open again on the one that is there then.
   if (driver->custom_screen) MOS_CloseWindows(device, driver->custom_screen);
-  bool done = MOS_CloseScreen(device) || VYR_SetError("The screen of the former display mode is still in use");
+  bool done = MOS_CloseScreen(device, display) || VYR_SetError("The screen of the former display mode is still in use");
   if (done && !desktop) done = OpenCustomScreen(driver, data, *mode);
   MOS_OpenWindows(device);
   return done;

@@ -59,13 +59,12 @@ void MOS_MapRawKey() {
   VYR_SetScancodeName(VYR_SCANCODE_LEFT_CTRL, "Control");
 }
 
-void MOS_SyncModifiers() {
+void MOS_SyncModifiers(uint16_t qualifiers) {
   constexpr Variant kKeys[] = {
       {IEQUALIFIER_LSHIFT, VYR_MOD_LEFT_SHIFT},  {IEQUALIFIER_RSHIFT, VYR_MOD_RIGHT_SHIFT},
       {IEQUALIFIER_CAPSLOCK, VYR_MOD_CAPS_LOCK}, {IEQUALIFIER_CONTROL, VYR_MOD_CTRL},
       {IEQUALIFIER_LALT, VYR_MOD_LEFT_ALT},      {IEQUALIFIER_RALT, VYR_MOD_RIGHT_ALT},
       {IEQUALIFIER_LCOMMAND, VYR_MOD_LEFT_GUI},  {IEQUALIFIER_RCOMMAND, VYR_MOD_RIGHT_GUI},
   };
-  const uint16_t qualifiers = PeekQualifier();
   for (const Variant &key : kKeys) VYR_ToggleModState(key.modifiers, qualifiers & key.qualifier);
 }

@@ -24,9 +24,10 @@ class ButtonTexts {
     size_t length = text ? strlen(text.Get()) : 0, size = length_ + 2 * length + 3;
     void *grown = VYR_ReallocateMemory(text_.Get(), size);
     if (!grown) return false;
+    const bool first = !text_;
     text_.Take();
     text_.Reset(static_cast<char *>(grown));
-    if (length_) Put('|');
+    if (!first) Put('|');
     if (!on_window_ && button.flags & VYR_MESSAGEBOX_BUTTON_RETURNKEY_DEFAULT) Put('*');
     for (size_t i = 0; i < length; ++i) {
       Put(text[i] == '|' ? '/' : text[i]);

@@ -67,6 +67,7 @@ struct MOS_VideoData {
   bool app_hidden = false;     // the Workbench screen is closed, and so is everything of ours
   bool app_switching = false;  // on the way there or back
   bool refresh_displays = false;
+  int desktop_w = 0, desktop_h = 0;  // of public_screen, when the displays were read
   TimeRequest timer_request;
   Task *owner_task = nullptr;
   int wakeup_signal = -1;
@@ -117,6 +118,9 @@ inline MOS_VideoData *DriverData(const VYR_VideoDevice *device) {
 }
 inline MOS_WindowData *DriverData(const VYR_Window *window) {
   return window ? static_cast<MOS_WindowData *>(window->driver_data) : nullptr;
+}
+inline MOS_DisplayData *DriverData(const VYR_VideoDisplay *display) {
+  return display ? static_cast<MOS_DisplayData *>(display->driver_data) : nullptr;
 }
 inline Window *SystemWindow(const VYR_Window *window) {
   const MOS_WindowData *data = DriverData(window);
@@ -219,9 +223,9 @@ bool MOS_MovePointer(MOS_VideoData *driver, Screen *screen, float x, float y);
 // displays.cpp
 bool MOS_InitModes(VYR_VideoDevice *device);
 void MOS_RefreshDisplays(VYR_VideoDevice *device);
+void MOS_FollowDesktopSize(VYR_VideoDevice *device);
 bool MOS_OpenDisplay(VYR_VideoDevice *device);
 void MOS_CloseDisplay(VYR_VideoDevice *device, bool keep_notify);
-bool MOS_CloseScreen(VYR_VideoDevice *device);        // false, and it stays, while foreign windows are on it
 void MOS_LeaveCustomScreen(VYR_VideoDevice *device);  // back to the desktop, unless a full screen still needs it
 void MOS_StopBlanker(Screen *screen, bool stop);
 bool MOS_GetDisplayBounds(VYR_VideoDevice *device, VYR_VideoDisplay *display, VYR_Rect *rect);
@@ -229,6 +233,9 @@ bool MOS_GetDisplayUsableBounds(VYR_VideoDevice *device, VYR_VideoDisplay *displ
 void MOS_GetDisplayModes(VYR_VideoDevice *device, VYR_VideoDisplay *display);
 bool MOS_SetDisplayMode(VYR_VideoDevice *device, VYR_VideoDisplay *display, VYR_DisplayMode *mode);
 VYR_DisplayID MOS_GetDisplayForWindow(VYR_VideoDevice *device, VYR_Window *window);
+VYR_VideoDisplay *MOS_FindCustomDisplay(VYR_VideoDevice *device);  // whose screen the custom one is, or null
+Screen *MOS_CustomScreenFor(VYR_VideoDevice *device, const VYR_Window *window, VYR_DisplayID id);  // or null
+void MOS_ShowDesktop(VYR_VideoDevice *device);  // in front of the custom screen
 
 // framebuffer.cpp
 bool MOS_CreateWindowFramebuffer(VYR_VideoDevice *device, VYR_Window *window, VYR_PixelFormat *format, void **pixels,
@@ -239,7 +246,7 @@ void MOS_DestroyWindowFramebuffer(VYR_VideoDevice *device, VYR_Window *window);
 // keys.cpp
 extern const uint8_t kRawKeyScancodes[0x72];
 void MOS_MapRawKey();
-void MOS_SyncModifiers();
+void MOS_SyncModifiers(uint16_t qualifiers);  // the keyboard's modifiers follow the system's
 
 // message_box.cpp
 bool MOS_ShowMessageBox(const VYR_MessageBoxData *data, int *button);

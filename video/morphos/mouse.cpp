@@ -131,13 +131,31 @@ static bool MOS_WarpMouse(VYR_Window *window, float x, float y) {
   return true;
 }
 
+// Messages tell places or, in relative mode, steps. Those that wait were made in the other mode: their motion goes, and
+// their buttons are where the pointer will be.
+static void TranslateWaitingMessages(const MsgPort &port) {
+  const VYR_Mouse *mouse = VYR_GetMouse();
+  for (ExecNode *node = GetHead(&port.messages), *next; node; node = next) {
+    next = GetSucc(node);
+    auto *message = static_cast<IntuiMessage *>(node);
+    message->MouseX = SaturateToInt<int16_t>(mouse->x + float(message->IDCMPWindow->BorderLeft));
+    message->MouseY = SaturateToInt<int16_t>(mouse->y + float(message->IDCMPWindow->BorderTop));
+    if (message->Class != IDCMP_MOUSEMOVE) continue;
+    Remove(message);
+    ReplyMsg(message);
+  }
+}
+
 static bool MOS_SetRelativeMouseMode(bool enabled) {
   MOS_TRACE("enabled=%d", enabled);
+  Forbid();  // no message comes meanwhile
   ForEachWindow([enabled](VYR_Window *window) {
     Window *win = SystemWindow(window);
     if (!win || window->flags & VYR_WINDOW_EXTERNAL) return;
     ModifyIDCMP(win, enabled ? win->IDCMPFlags | IDCMP_DELTAMOVE : win->IDCMPFlags & ~IDCMP_DELTAMOVE);
   });
+  if (const MsgPort *port = MOS_GetUserPort()) TranslateWaitingMessages(*port);
+  Permit();
   return true;
 }
 

@@ -12,8 +12,11 @@
 
 // The mouse.
 
-static void SendPosition(VYR_Window *window, const Window *win) {
-  VYR_SendMouseMotion(0, window, 0, false, float(win->MouseX - win->BorderLeft), float(win->MouseY - win->BorderTop));
+// Where the pointer was then: it may have gone on since.
+static void SendPosition(VYR_Window *window, const IntuiMessage *message) {
+  const Window *win = message->IDCMPWindow;
+  VYR_SendMouseMotion(0, window, 0, false, float(message->MouseX - win->BorderLeft),
+                      float(message->MouseY - win->BorderTop));
 }
 
 static void SendButton(MOS_VideoData *driver, VYR_Window *window, uint8_t button, bool down) {
@@ -21,22 +24,23 @@ static void SendButton(MOS_VideoData *driver, VYR_Window *window, uint8_t button
   VYR_SendMouseButton(0, window, 0, button, down);
 }
 
-static void HandleButton(MOS_VideoData *driver, VYR_Window *window, uint16_t code) {
+static void HandleButton(MOS_VideoData *driver, VYR_Window *window, const IntuiMessage *message) {
   constexpr uint8_t kButtons[] = {1, 3, 2};  // left, right, middle
+  const uint16_t code = message->Code;
   const unsigned index = (code & ~IECODE_UP_PREFIX) - SELECTDOWN;
   if (index >= std::size(kButtons)) return;
   const WindowRef ref(window);
-  if (!VYR_MouseRelativeModeEnabled()) SendPosition(window, SystemWindow(window));
+  if (!VYR_MouseRelativeModeEnabled()) SendPosition(window, message);
   if (!ref.Gone()) SendButton(driver, window, kButtons[index], !(code & IECODE_UP_PREFIX));
 }
 
-static void HandleMotion(MOS_VideoData *driver, VYR_Window *window, float x, float y) {
+static void HandleMotion(MOS_VideoData *driver, VYR_Window *window, const IntuiMessage *message) {
   MOS_WindowData *data = DriverData(window);
   driver->mouse_x = data->win->screen->MouseX;
   driver->mouse_y = data->win->screen->MouseY;
-  if (!VYR_MouseRelativeModeEnabled()) return SendPosition(window, data->win);
+  if (!VYR_MouseRelativeModeEnabled()) return SendPosition(window, message);
   if (!data->skip_relative_motion)
-    VYR_SendMouseMotion(0, window, 0, true, x, y);
+    VYR_SendMouseMotion(0, window, 0, true, message->MouseX, message->MouseY);
   else
     data->skip_relative_motion = false;
 }
@@ -49,17 +53,20 @@ static void HandleWheel(VYR_Window *window, uint16_t code) {
   VYR_SendMouseWheel(0, window, 0, step[0], step[1], 0);
 }
 
-static void HandleKey(MOS_VideoData *driver, VYR_Window *window, uint16_t code, uint32_t character) {
-  constexpr uint16_t kLastKey = 0x71, kFirstWheel = 0x7A, kLastWheel = 0x7D, kFourthButton = 0x7E;
+static void HandleKey(MOS_VideoData *driver, VYR_Window *window, const IntuiMessage *message) {
+  constexpr uint16_t kCapsLock = 0x62, kLastKey = 0x71, kFirstWheel = 0x7A, kLastWheel = 0x7D, kFourthButton = 0x7E;
   const WindowRef ref(window);
-  MOS_SyncModifiers();
-  const uint16_t raw = code & ~IECODE_UP_PREFIX;
+  const uint16_t code = message->Code, raw = code & ~IECODE_UP_PREFIX;
+  const auto character = uint32_t(MOS_GetAttr(message, IMSGA_UCS4));
+  MOS_SyncModifiers(message->Qualifier);
   const bool down = raw == code;
   if (ref.Gone()) return;
   if (down && raw >= kFirstWheel && raw <= kLastWheel) return HandleWheel(window, raw);
   if (raw == kFourthButton) return SendButton(driver, window, 4, down);
   if (raw > kLastKey) return;
-  VYR_SendKeyboardKey(0, 0, raw, kRawKeyScancodes[raw], down);
+  // The qualifiers know already what caps lock did.
+  const auto send = raw == kCapsLock ? VYR_SendKeyboardKeyIgnoreModifiers : VYR_SendKeyboardKey;
+  send(0, 0, raw, kRawKeyScancodes[raw], down);
   if (!down || !character || ref.Gone() || !VYR_TextInputActive(window)) return;
   char text[5] = {};
   if (UTF8_Encode(character, text) > 0) VYR_SendKeyboardText(text);
@@ -105,11 +112,11 @@ static void HandleMessage(VYR_VideoDevice *device, const IntuiMessage *message) 
     case IDCMP_REFRESHWINDOW:
       return Refresh(window, data->win);
     case IDCMP_MOUSEBUTTONS:
-      return minimized ? void() : HandleButton(driver, window, message->Code);
+      return minimized ? void() : HandleButton(driver, window, message);
     case IDCMP_MOUSEMOVE:
-      return minimized ? void() : HandleMotion(driver, window, message->MouseX, message->MouseY);
+      return minimized ? void() : HandleMotion(driver, window, message);
     case IDCMP_RAWKEY:
-      if (!minimized) HandleKey(driver, window, message->Code, uint32_t(MOS_GetAttr(message, IMSGA_UCS4)));
+      if (!minimized) HandleKey(driver, window, message);
       return;
     case IDCMP_GADGETUP:
       return HandleGadget(device, window, static_cast<const Gadget *>(message->IAddress)->GadgetID);
@@ -156,6 +163,7 @@ void MOS_PumpEvents(VYR_VideoDevice *device) {
   if (FindTask(nullptr) != driver->owner_task) return;
   const uint32_t signals = SetSignal(0, PortSignals(driver) | kBreakSignals);
   if (!driver->app_hidden) {
+    MOS_FollowDesktopSize(device);
     PumpWindows(device);
     for (VYR_Window *window = device->windows; window; window = window->next) {
       if (SystemWindow(window) && DriverData(window)->grab_wanted) MOS_UpdateWindowGrabState(DriverData(window));

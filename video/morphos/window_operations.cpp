@@ -207,15 +207,15 @@ void MOS_RevealWindow(VYR_VideoDevice *device, VYR_Window *window) {
 void MOS_ShowWindow(VYR_VideoDevice *device, VYR_Window *window) {
   if (!DriverData(window)) return;
   if (DriverData(window)->app_icon) return MOS_UniconifyWindow(device, window);
-  // One that shall become an icon at once is never seen.
-  if (!(window->pending_flags & VYR_WINDOW_MINIMIZED)) MOS_RevealWindow(device, window);
+  // One that shall become an icon at once is never seen. A full screen can't become one.
+  constexpr VYR_WindowFlags kEither = VYR_WINDOW_MINIMIZED | VYR_WINDOW_FULLSCREEN;
+  if ((window->pending_flags & kEither) != VYR_WINDOW_MINIMIZED) MOS_RevealWindow(device, window);
 }
 
 void MOS_HideWindow(VYR_VideoDevice *device, VYR_Window *window) {
   Window *win = SystemWindow(window);
   if (!win || window->is_destroying || !MOS_SetOpaqueness(win, 0)) return;
-  Screen *desktop = DriverData(device)->public_screen;
-  if (win->screen == DriverData(device)->custom_screen && desktop) ScreenToFront(desktop);
+  if (window->flags & VYR_WINDOW_FULLSCREEN && win->screen == DriverData(device)->custom_screen) MOS_ShowDesktop(device);
   VYR_SendWindowEvent(window, VYR_EVENT_WINDOW_HIDDEN, 0, 0);
 }
 

@@ -27,8 +27,9 @@ static void Iconify(VYR_VideoDevice *device, VYR_Window *window) {
   if (window->flags & VYR_WINDOW_FULLSCREEN) return MOS_TRACE("Window '%s' is into fullscreen", window->title);
   if (window->flags & VYR_WINDOW_HIDDEN) return;  // the application's wish; an icon would bring it back
   if (!AddIcon(DriverData(device), window)) {
-    // One that was to begin as an icon has never been seen.
-    if (!SystemWindow(window)) MOS_RevealWindow(device, window);
+    // One that was to appear as an icon can't be seen yet.
+    const Window *win = SystemWindow(window);
+    if (!win || !MOS_GetAttr(win, WA_Opaqueness)) MOS_RevealWindow(device, window);
     return;
   }
   MOS_TRACE("iconifying '%s' - window=%p", window->title, static_cast<void *>(window));
@@ -125,7 +126,7 @@ static VYR_DisplayID FindTarget(VYR_Window *window, const VYR_VideoDisplay *disp
 }
 
 // Reports the size that the new window got; kFullscreenFailed if there is none.
-static FullscreenResult Settle(VYR_VideoDevice *device, const WindowRef &ref) {
+static FullscreenResult ReportSize(VYR_VideoDevice *device, const WindowRef &ref) {
   if (ref.Gone()) return kFullscreenDone;
   const Window *win = SystemWindow(ref.Get());
   if (!win) return ref.Get()->flags & VYR_WINDOW_MINIMIZED ? kFullscreenDone : kFullscreenFailed;
@@ -138,7 +139,7 @@ static FullscreenResult Settle(VYR_VideoDevice *device, const WindowRef &ref) {
 static bool FillsScreen(VYR_VideoDevice *device, VYR_Window *window, VYR_DisplayID target) {
   const Window *win = SystemWindow(window);
   if (!win || !(window->flags & VYR_WINDOW_FULLSCREEN)) return false;
-  const Screen *custom = DriverData(device)->custom_screen;
+  const Screen *custom = MOS_CustomScreenFor(device, window, target);
   const VYR_Rect inner = InnerBox(win);
   return (!custom || win->screen == custom) && MOS_GetDisplayForWindow(device, window) == target &&
          inner.w == win->screen->Width && inner.h == win->screen->Height;
@@ -146,7 +147,7 @@ static bool FillsScreen(VYR_VideoDevice *device, VYR_Window *window, VYR_Display
 
 static FullscreenResult EnterFullscreen(VYR_VideoDevice *device, VYR_Window *window, VYR_DisplayID target) {
   const WindowRef ref(window);
-  if (FillsScreen(device, window, target)) return window->pending_displayID = 0, Settle(device, ref);
+  if (FillsScreen(device, window, target)) return window->pending_displayID = 0, ReportSize(device, ref);
   if (window->flags & VYR_WINDOW_MAXIMIZED) DriverData(window)->was_maximized = true;
   VYR_SendWindowEvent(window, VYR_EVENT_WINDOW_ENTER_FULLSCREEN, 0, 0);
   if (!DriverData(ref.Get())) return kFullscreenDone;
@@ -157,7 +158,7 @@ static FullscreenResult EnterFullscreen(VYR_VideoDevice *device, VYR_Window *win
     window->requested_fullscreen_mode.displayID = window->current_fullscreen_mode.displayID = target;
   }
   MOS_RecreateWindow(device, window);
-  FullscreenResult result = Settle(device, ref);
+  FullscreenResult result = ReportSize(device, ref);
   if (SystemWindow(ref.Get())) VYR_SetMouseFocus(window);
   return result;
 }
@@ -175,7 +176,7 @@ static FullscreenResult LeaveFullscreen(VYR_VideoDevice *device, VYR_Window *win
   MOS_CloseWindow(device, window);
   MOS_LeaveCustomScreen(device);
   if (!ref.Gone()) MOS_RecreateWindow(device, window);
-  FullscreenResult result = Settle(device, ref);
+  FullscreenResult result = ReportSize(device, ref);
   if (!ref.Gone()) window->requested_fullscreen_mode = window->current_fullscreen_mode = {};
   return result;
 }

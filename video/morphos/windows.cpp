@@ -29,7 +29,8 @@ static uint32_t StyleOf(VYR_WindowFlags flags) {
 
 static uint32_t ReportsOf(VYR_WindowFlags flags) {
   uint32_t reports = IDCMP_REFRESHWINDOW | IDCMP_MOUSEBUTTONS | IDCMP_MOUSEMOVE | IDCMP_RAWKEY | IDCMP_ACTIVEWINDOW |
-                     IDCMP_INACTIVEWINDOW | IDCMP_DELTAMOVE;
+                     IDCMP_INACTIVEWINDOW;
+  if (VYR_MouseRelativeModeEnabled()) reports |= IDCMP_DELTAMOVE;  // steps of the mouse in place of places
   if (flags & VYR_WINDOW_FULLSCREEN) return reports;
   reports |= IDCMP_CHANGEWINDOW;
   if (flags & VYR_WINDOW_RESIZABLE) reports |= IDCMP_NEWSIZE;
@@ -56,27 +57,16 @@ static VYR_Rect FindBox(VYR_Window *window, const Screen *screen, int left) {
   return {wanted.x - left, wanted.y, wanted.w, wanted.h};
 }
 
-static const MOS_DisplayData *FindDisplayData(VYR_VideoDevice *device, auto matches) {
-  for (int i = 0; i < device->num_displays; ++i) {
-    const VYR_VideoDisplay *display = device->displays[i];
-    auto *data = static_cast<const MOS_DisplayData *>(display->driver_data);
-    if (data && matches(display, data)) return data;
-  }
-  return nullptr;
-}
-
 static Place OnCustomScreen(VYR_VideoDevice *device, VYR_Window *window) {
   Screen *screen = DriverData(device)->custom_screen;
-  auto owns = [&](const VYR_VideoDisplay *, const MOS_DisplayData *data) { return data->custom_screen == screen; };
-  const MOS_DisplayData *data = FindDisplayData(device, owns);
+  const MOS_DisplayData *data = DriverData(MOS_FindCustomDisplay(device));
   return {nullptr, 0, Tag(WA_CustomScreen, screen), FindBox(window, screen, data ? data->x : 0)};
 }
 
 // On the public screen of a display; 0: on the default one.
 static Place OnPublicScreen(VYR_VideoDevice *device, VYR_Window *window, VYR_DisplayID id) {
   Screen *usual = DriverData(device)->public_screen;
-  auto is_it = [id](const VYR_VideoDisplay *display, const MOS_DisplayData *) { return display->id == id; };
-  const MOS_DisplayData *data = id ? FindDisplayData(device, is_it) : nullptr;
+  const MOS_DisplayData *data = id ? DriverData(VYR_GetVideoDisplay(id)) : nullptr;
   int left = data ? data->x : 0;
   if (!data || !*data->pubscreen_name) return {nullptr, id, Tag(WA_PubScreen, usual), FindBox(window, usual, left)};
   Screen *screen = LockPubScreen(data->pubscreen_name);
@@ -134,8 +124,8 @@ static Window *OpenAt(VYR_VideoDevice *device, VYR_Window *window, const Place &
 }
 
 static Window *OpenSomewhere(VYR_VideoDevice *device, VYR_Window *window) {
-  if (DriverData(device)->custom_screen) return OpenAt(device, window, OnCustomScreen(device, window), 1);
   VYR_DisplayID id = window->pending_displayID ? window->pending_displayID : VYR_GetDisplayForWindow(window);
+  if (MOS_CustomScreenFor(device, window, id)) return OpenAt(device, window, OnCustomScreen(device, window), 1);
   for (int attempt = 1; attempt <= 2; ++attempt) {
     if (Window *win = OpenAt(device, window, OnPublicScreen(device, window, id), attempt)) return win;
     window->pending_displayID = 0;
@@ -264,7 +254,10 @@ void MOS_OpenWindows(VYR_VideoDevice *device) {
   MOS_TRACE_ENTRY();
   const WindowRef focus(VYR_GetKeyboardFocus());
   ForEachWindow([=](VYR_Window *window) {
-    if (DriverData(window) && DriverData(window)->reopen) MOS_RecreateWindow(device, window);
+    if (!DriverData(window) || !DriverData(window)->reopen) return;
+    const WindowRef ref(window);
+    MOS_RecreateWindow(device, window);
+    if (!ref.Gone()) MOS_ReportGeometry(device, window);  // the screen may have another size
   });
   if (focus.Get() && !(focus.Get()->flags & VYR_WINDOW_HIDDEN)) MOS_RaiseWindow(device, focus.Get());
 }

@@ -60,29 +60,12 @@ enum : uint32_t {  // GetVar, SetVar, DeleteVar. Without one: the task's own var
   GVF_SAVE_VAR = 0x1000,  // with GVF_GLOBAL_ONLY: in ENVARC: too, where it outlives the program
 };
 
-// A date in local time.
-struct DateStamp {
-  int32_t days;    // since 1978-01-01
-  int32_t minute;  // of the day
-  int32_t tick;    // of the minute, 50 a second
-};
-
 // Only from AllocDosObject: it also remembers where ExNext is.
 struct FileInfoBlock {
-  int32_t entry_type;   // above 0: a directory
-  uint32_t protection;  // FIBF_..., a set bit forbids
-  int64_t size;         // bytes
-  DateStamp date;       // last change
+  int32_t entry_type;  // above 0: a directory
+  int64_t size;        // bytes
   char name[256];
 };
-enum : uint32_t { FIBF_DELETE = 1, FIBF_EXECUTE = 2, FIBF_WRITE = 4, FIBF_READ = 8 };
-
-struct InfoData {
-  int64_t blocks, blocks_used;
-  int32_t block_size;  // bytes
-  bool writable;
-};
-
 // Tells a task when a file is written, made, renamed or deleted. It stays at its place until EndNotify.
 struct NotifyRequest {
   const char *name;  // a file or directory, which needn't exist yet
@@ -104,7 +87,6 @@ struct ReadArguments {
 #pragma GCC visibility push(default)
 
 int32_t IoErr();                 // why this task's last call failed
-int32_t SetIoErr(int32_t code);  // returns the old one
 
 // Files. Read: fewer bytes than asked at the end of the file. Write: fewer bytes only with an error.
 FileHandle *Open(const char *name, int32_t mode);
@@ -113,14 +95,8 @@ int32_t Read(FileHandle *file, void *buffer, int32_t size);
 int32_t Write(FileHandle *file, const void *buffer, int32_t size);
 bool Flush(FileHandle *file);
 // The OLD position, or -1: also for a place beyond the end of the file, where nothing can stand.
-int32_t Seek(FileHandle *file, int32_t offset, int32_t from);
 int64_t Seek64(FileHandle *file, int64_t offset, int32_t from);
-int32_t SetFileSize(FileHandle *file, int32_t offset, int32_t from);  // the new size, or -1
-int64_t SetFileSize64(FileHandle *file, int64_t offset, int32_t from);
-bool ExamineFH(FileHandle *file, FileInfoBlock *info);
 bool ExamineFH64(FileHandle *file, FileInfoBlock *info, const void *tags = nullptr);
-FileLock *DupLockFromFH(FileHandle *file);
-bool NameFromFH(FileHandle *file, char *buffer, int32_t size);
 
 // Locks and directories.
 FileLock *Lock(const char *name, int32_t mode);
@@ -130,10 +106,7 @@ int32_t SameLock(FileLock *a, FileLock *b);  // 0 the same object, 1 the same vo
 FileLock *ParentDir(FileLock *lock);
 bool NameFromLock(FileLock *lock, char *buffer, int32_t size);  // a path that leads here from anywhere
 bool Examine(FileLock *lock, FileInfoBlock *info);
-bool Examine64(FileLock *lock, FileInfoBlock *info, const void *tags = nullptr);
 bool ExNext(FileLock *directory, FileInfoBlock *info);  // after Examine; at the end false, ERROR_NO_MORE_ENTRIES
-bool ExNext64(FileLock *directory, FileInfoBlock *info, const void *tags = nullptr);
-bool Info(FileLock *lock, InfoData *info);
 void *AllocDosObject(uint32_t type, const void *tags = nullptr);
 void FreeDosObject(uint32_t type, void *object);
 
@@ -147,9 +120,6 @@ bool GetCurrentDirName(char *buffer, int32_t size);
 FileLock *CreateDir(const char *name);
 bool DeleteFile(const char *name);  // or an empty directory
 bool Rename(const char *from, const char *to);
-bool SetProtection(const char *name, uint32_t protection);
-bool SetFileDate(const char *name, const DateStamp *date);
-bool AssignLock(const char *name, FileLock *lock);  // name without ':'. Takes the lock; null ends the assign.
 
 // Variables. GetVar: the length put into the buffer, or -1; IoErr() is then the variable's full length.
 int32_t GetVar(const char *name, char *buffer, int32_t size, uint32_t flags);
@@ -158,7 +128,6 @@ bool DeleteVar(const char *name, uint32_t flags);
 
 // Parts of a path. AddPart appends a name in place, false if it has no room.
 char *FilePart(const char *path);
-char *PathPart(const char *path);
 bool AddPart(char *path, const char *name, uint32_t size);
 
 bool StartNotify(NotifyRequest *request);

@@ -106,6 +106,31 @@ TEST_F(Keyboard, FrenchDigitsAndForeignLetters) {
   EXPECT_EQ(KeycodeFor(VYR_SCANCODE_2), uint32_t('2'));
 }
 
+TEST_F(Keyboard, KeysHaveNames) {
+  const std::pair<uint32_t, const char *> keys[] = {
+      {'a', "A"},
+      {'\r', "Return"},
+      {VYR_KEY_LEFT, "Left"},
+      {VYR_KEY_LEFT_META, "Left Meta"},
+      {'1', "1"},
+      {' ', "Space"},
+      {VYR_KEY_FROM_SCANCODE(88u), "Keypad Enter"},
+  };
+  for (auto [keycode, name] : keys) {
+    EXPECT_STREQ(VYR_GetKeyName(keycode), name);
+    EXPECT_EQ(VYR_GetKeyFromName(name), keycode) << name;
+  }
+  EXPECT_EQ(VYR_GetKeyFromName("keypad enter"), VYR_KEY_FROM_SCANCODE(88u));
+  EXPECT_EQ(VYR_GetKeyFromName("!"), uint32_t('1'));
+  EXPECT_EQ(VYR_GetScancodeFromName("return"), uint32_t(VYR_SCANCODE_RETURN));
+  EXPECT_STREQ(VYR_GetKeyName(0x20000008), "");
+  EXPECT_STREQ(VYR_GetError(), "Parameter 'key' is invalid");
+  EXPECT_EQ(VYR_GetScancodeFromName(""), 0u);
+  EXPECT_STREQ(VYR_GetError(), "Parameter 'name' is invalid");
+  EXPECT_FALSE(VYR_SetScancodeName(512, "none"));
+  EXPECT_STREQ(VYR_GetError(), "Parameter 'scancode' is invalid");
+}
+
 TEST_F(Keyboard, TheFocusWindowGetsTexts) {
   VYR_Window *window = Open();
   VYR_SendKeyboardText("nobody");

@@ -1,4 +1,6 @@
 // Fingers and pens, and the mouse that they move.
+#include <atomic>
+
 #include "screen.h"
 
 class Touch : public Screen {
@@ -108,6 +110,37 @@ TEST_F(Pen, ProximityWaitsForThePump) {
   VYR_DestroyWindow(window);
   VYR_PumpEvents();
   EXPECT_EQ(PenTypes(), Types({VYR_EVENT_PEN_PROXIMITY_OUT}));
+}
+
+// News that only the next pump turns into events once waited for other events to come.
+TEST_F(Pen, LeavingWakesAProgramThatWaits) {
+  static std::atomic<int> round;
+  round = 0;
+  constexpr int kRounds = 10000;
+  VYR_PenID pen = VYR_AddPenDevice(0, nullptr, nullptr, nullptr, nullptr, false);
+  VYR_Thread *thread = VYR_CreateThread(
+      [](void *userdata) {
+        auto id = VYR_PenID(reinterpret_cast<uintptr_t>(userdata));
+        for (int i = 1; i <= kRounds; ++i) {
+          while (round != i) {
+          }
+          for (std::atomic<int> pause = i % 500; pause > 0;) --pause;
+          VYR_SendPenProximity(0, id, nullptr, false, false);
+        }
+        return 0;
+      },
+      "driver", reinterpret_cast<void *>(uintptr_t(pen)));
+  VYR_Event event = {};
+  for (int i = 1; i <= kRounds; ++i) {
+    VYR_SendPenProximity(0, pen, nullptr, true, true);
+    Take();
+    uint64_t start = VYR_GetTicks();
+    round = i;
+    ASSERT_TRUE(VYR_WaitEventTimeout(&event, 5000));
+    ASSERT_EQ(event.type, VYR_EVENT_PEN_PROXIMITY_OUT);
+    ASSERT_LT(VYR_GetTicks() - start, 4000u) << "woken by the clock";
+  }
+  VYR_WaitThread(thread, nullptr);
 }
 
 TEST_F(Pen, TheFirstPenIsMouseAndFinger) {

@@ -1,5 +1,5 @@
-// The choice of a driver, and what the core does for one that offers little. "triangles" draws with the software driver's
-// means into a surface that stands for the screen, but has only points, lines and geometry.
+// The choice of a driver, and what the core does for one that offers little. "triangles" draws with the software
+// driver's means into a surface that stands for the screen, but has only points, lines and geometry.
 #include <iterator>
 #include <utility>
 
@@ -67,10 +67,17 @@ TEST_F(Drivers, AreChosenByName) {
   const struct {
     const char *names, *hint, *result;  // a driver, or the error
   } cases[] = {
-      {nullptr, nullptr, "triangles"},         {nullptr, "software", "software"}, {"triangles", "software", "triangles"},
-      {"SoftWare", nullptr, "software"},       {"soft", nullptr, "soft not available"},
-      {",software", nullptr, "software"},      {"software,", nullptr, "software"}, {"none,software", nullptr, "software"},
-      {"broken,triangles", nullptr, "triangles"}, {"broken", nullptr, "Broken today"}, {"broken,none", nullptr, "Broken today"},
+      {nullptr, nullptr, "triangles"},
+      {nullptr, "software", "software"},
+      {"triangles", "software", "triangles"},
+      {"SoftWare", nullptr, "software"},
+      {"soft", nullptr, "soft not available"},
+      {",software", nullptr, "software"},
+      {"software,", nullptr, "software"},
+      {"none,software", nullptr, "software"},
+      {"broken,triangles", nullptr, "triangles"},
+      {"broken", nullptr, "Broken today"},
+      {"broken,none", nullptr, "Broken today"},
       {"none,other", nullptr, "none,other not available"},
   };
   for (auto &c : cases) {

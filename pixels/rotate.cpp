@@ -1,5 +1,6 @@
-// Turning pictures: quarter turns move pixels, other angles sample the source in 16.16 fixed point. The source's thread.
-#include "render/software/rotate.h"
+// Turning pictures: quarter turns move pixels, other angles sample the source in 16.16 fixed point. The source's
+// thread.
+#include "pixels/rotate.h"
 
 #include <vyr3/math.h>
 
@@ -24,7 +25,8 @@ void VYR_ComputeRotatedRect(int width, int height, double angle, const VYR_FPoin
   static constexpr int kCosine[4] = {1, 0, -1, 0};
   int turns = QuarterTurns(angle, stretch);
   double radians = angle * 0.017453292519943295;
-  double c = turns < 0 ? VYR_Cosine(radians) : kCosine[turns], s = turns < 0 ? VYR_Sine(radians) : kCosine[(turns + 3) & 3];
+  double c = turns < 0 ? VYR_Cosine(radians) : kCosine[turns],
+         s = turns < 0 ? VYR_Sine(radians) : kCosine[(turns + 3) & 3];
   double left = 0, right = 0, top = 0, bottom = 0;
   for (int corner = 0; corner < 4; corner++) {
     double dx = (corner & 1 ? width - 0.5 : 0.5) - centre->x, dy = (corner & 2 ? height - 0.5 : 0.5) - centre->y;
@@ -67,8 +69,8 @@ static uint32_t MixFour(const uint8_t *upper, const uint8_t *lower, bool flip_x,
   auto mix = [](int a, int b, uint32_t share) { return a + ((b - a) * int(share) >> 16); };
   int first = flip_x ? 4 : 0, second = 4 - first;
   for (int i = 0; i < 4; i++)
-    mixed[i] = uint8_t(mix(mix(upper[first + i], upper[second + i], right),
-                           mix(lower[first + i], lower[second + i], right), down));
+    mixed[i] = uint8_t(
+        mix(mix(upper[first + i], upper[second + i], right), mix(lower[first + i], lower[second + i], right), down));
   return LoadWord<uint32_t>(mixed);
 }
 #endif
@@ -136,7 +138,8 @@ void TurnedPicture::ReadNearest(const Run &run, uint8_t *to) const {
     memcpy(to, at(), size_t(run.end - run.first) * sizeof(Pixel));
     return;
   }
-  for (int i = run.first; i < run.end; ++i, x += step_x, y += step_y, to += sizeof(Pixel)) StoreWord(to, LoadWord<Pixel>(at()));
+  for (int i = run.first; i < run.end; ++i, x += step_x, y += step_y, to += sizeof(Pixel))
+    StoreWord(to, LoadWord<Pixel>(at()));
 }
 
 // Between this pixel and its right and lower neighbours; those come before it when the source is flipped.
