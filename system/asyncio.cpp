@@ -48,9 +48,10 @@ static VYR_AsyncIOTask *MakeTask(VYR_AsyncIOQueue *queue, const VYR_AsyncIOOutco
   return task;
 }
 
-static void Start(VYR_AsyncIOTask *task) {
+// From here on the queue stays until the task's outcome has been collected.
+static VYR_AsyncIOTask *Promise(VYR_AsyncIOTask *task) {
   VYR_AddAtomicInt(&task->queue->pending, 1);
-  StartAsyncIOTask(task);
+  return task;
 }
 
 static bool StartTransfer(VYR_AsyncIOQueue *queue, const VYR_AsyncIOOutcome &outcome) {
@@ -64,7 +65,7 @@ static bool StartTransfer(VYR_AsyncIOQueue *queue, const VYR_AsyncIOOutcome &out
     if (outcome.asyncio->closing) return VYR_SetError("VYR_AsyncIO is closing, can't start new tasks");
     ++outcome.asyncio->outstanding;
   }
-  Start(task.Take());
+  StartAsyncIOTask(Promise(task.Take()));
   return true;
 }
 
@@ -88,10 +89,10 @@ bool VYR_CloseAsyncIO(VYR_AsyncIO *asyncio, bool flush, VYR_AsyncIOQueue *queue,
     task = MakeTask(queue, {asyncio, VYR_ASYNCIO_TASK_CLOSE, {}, nullptr, 0, 0, 0, userdata});
     if (!task) return false;
     task->flush = flush;
-    asyncio->closing = task;
+    asyncio->closing = Promise(task);
     if (asyncio->outstanding) return true;  // whoever collects the last outcome starts it
   }
-  Start(task);
+  StartAsyncIOTask(task);
   return true;
 }
 
@@ -111,7 +112,7 @@ bool VYR_LoadFileAsync(const char *file, VYR_AsyncIOQueue *queue, void *userdata
   task->one_shot = true;
   opened.Take();
   buffer.Take();
-  Start(task);
+  StartAsyncIOTask(Promise(task));
   return true;
 }
 
@@ -130,7 +131,7 @@ static void Finish(VYR_AsyncIOTask *task) {
     ReleaseSemaphore(&file->lock);
     if (was_close) DestroyAsyncIO(file);
   }
-  if (close) Start(close);
+  if (close) StartAsyncIOTask(close);
   VYR_AddAtomicInt(&task->queue->pending, -1);
   VYR_FreeMemory(task);
 }

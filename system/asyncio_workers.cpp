@@ -40,11 +40,15 @@ static VYR_AsyncIOResult Transfer(VYR_IOStream *stream, VYR_AsyncIOOutcome *outc
   if (outcome->offset > INT64_MAX) return VYR_ASYNCIO_FAILURE;
   if (VYR_SeekIO(stream, int64_t(outcome->offset), VYR_IO_SEEK_START) < 0) return VYR_ASYNCIO_FAILURE;
   bool reads = outcome->type == VYR_ASYNCIO_TASK_READ;
-  auto size = size_t(std::min<uint64_t>(outcome->bytes_requested, SIZE_MAX));
-  size_t moved = reads ? VYR_ReadIO(stream, outcome->buffer, size) : VYR_WriteIO(stream, outcome->buffer, size);
-  outcome->bytes_transferred = moved;
+  size_t moved;  // a stream may take only a part at once
+  do {
+    char *rest = static_cast<char *>(outcome->buffer) + outcome->bytes_transferred;
+    auto size = size_t(std::min<uint64_t>(outcome->bytes_requested - outcome->bytes_transferred, SIZE_MAX));
+    moved = reads ? VYR_ReadIO(stream, rest, size) : VYR_WriteIO(stream, rest, size);
+    outcome->bytes_transferred += moved;
+  } while (moved && VYR_GetIOStatus(stream) == VYR_IO_STATUS_READY);
   bool at_end = reads && VYR_GetIOStatus(stream) == VYR_IO_STATUS_EOF;
-  return moved == outcome->bytes_requested || at_end ? VYR_ASYNCIO_COMPLETE : VYR_ASYNCIO_FAILURE;
+  return outcome->bytes_transferred == outcome->bytes_requested || at_end ? VYR_ASYNCIO_COMPLETE : VYR_ASYNCIO_FAILURE;
 }
 
 static VYR_AsyncIOResult Perform(VYR_AsyncIOTask *task) {

@@ -8,6 +8,7 @@
 #include <cstring>
 
 #include "base/errors.h"
+#include "base/numbers.h"
 #include "base/owner.h"
 #include "system/filesystem_p.h"
 
@@ -79,16 +80,21 @@ char **VYR_GlobDirectory(const char *path, const char *pattern, VYR_GlobFlags fl
   return VYR_GlobDirectoryCore(path, pattern, flags, count, EnumerateOnce, get_info, &innermost);
 }
 
+// The nearest time that fits: a file's date may be any.
+static VYR_Time TimeOf(int64_t seconds) {
+  VYR_Time time;
+  return CheckedMultiply<int64_t>(seconds, 1'000'000'000, &time) ? time : seconds < 0 ? INT64_MIN : INT64_MAX;
+}
+
 bool VYR_SYS_GetPathInfo(const char *path, VYR_PathInfo *info) {
   posix::FileStatus status;
   if (posix::stat(path, &status)) return SystemError("Can't stat", errno);
-  constexpr VYR_Time second = 1'000'000'000;
   bool directory = status.kind == posix::FileStatus::kDirectory, file = status.kind == posix::FileStatus::kRegular;
   info->type = directory ? VYR_PATHTYPE_DIRECTORY : file ? VYR_PATHTYPE_FILE : VYR_PATHTYPE_OTHER;
   info->size = directory ? 0 : uint64_t(status.size);
-  info->create_time = status.changed * second;
-  info->modify_time = status.modified * second;
-  info->access_time = status.accessed * second;
+  info->create_time = TimeOf(status.changed);
+  info->modify_time = TimeOf(status.modified);
+  info->access_time = TimeOf(status.accessed);
   return true;
 }
 

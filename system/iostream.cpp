@@ -184,8 +184,8 @@ void *VYR_LoadFileFromStream(VYR_IOStream *source, size_t *size, bool closeio) {
   if (size) *size = 0;
   if (!source) return InvalidParameter("src"), nullptr;
   Contents contents;
-  int64_t known = VYR_GetIOSize(source);
-  bool whole = known < 0 ? ReadUnknownSize(source, contents) : ReadKnownSize(source, contents, uint64_t(known));
+  int64_t known = VYR_GetIOSize(source);  // 0 also for pipes and what a device makes up as it is read
+  bool whole = known <= 0 ? ReadUnknownSize(source, contents) : ReadKnownSize(source, contents, uint64_t(known));
   if (closeio && !VYR_CloseIO(source)) whole = false;
   if (size) *size = contents.total;
   if (!whole) return nullptr;
@@ -220,6 +220,7 @@ bool VYR_SaveFileToStream(VYR_IOStream *source, const void *data, size_t size, b
 }
 
 bool VYR_SaveFile(const char *file, const void *data, size_t size) {
+  if (!data && size) return InvalidParameter("data");  // before an old file is emptied
   VYR_IOStream *stream = morphos_file_open(file, "wb");
   return stream && VYR_SaveFileToStream(stream, data, size, true);
 }

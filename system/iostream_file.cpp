@@ -126,13 +126,9 @@ static size_t TakeAhead(FileStream *file, void *buffer, size_t size) {
   return size;
 }
 
-// What was read ahead may be old once anything was written.
-static bool NothingWritten(FileStream *file) {
-  uint32_t writes = file_writes->count.load(std::memory_order_acquire);
-  if (writes == file->writes_seen) return true;
-  file->writes_seen = writes;
-  DropAhead(file);
-  return false;
+static bool ReadError(VYR_IOStatus *status) {
+  *status = VYR_IO_STATUS_ERROR;
+  return DosError("Error reading from datastream");
 }
 
 static size_t FileRead(void *userdata, void *buffer, size_t size, VYR_IOStatus *status) {
@@ -142,7 +138,10 @@ static size_t FileRead(void *userdata, void *buffer, size_t size, VYR_IOStatus *
     return VYR_SetError("Write-only file");
   }
   size = std::min(size, kLargestTransfer);
-  bool steady = NothingWritten(file) && !file->moved;
+  uint32_t writes = file_writes->count.load(std::memory_order_acquire);
+  bool steady = writes == file->writes_seen && !file->moved;
+  if (writes != file->writes_seen && !DropAhead(file)) return ReadError(status);  // it may be old
+  file->writes_seen = writes;
   file->moved = false;
   size_t done = TakeAhead(file, buffer, size);
   if (done == size) return done;
@@ -151,11 +150,7 @@ static size_t FileRead(void *userdata, void *buffer, size_t size, VYR_IOStatus *
     done += TakeAhead(file, rest, size - done);
   } else {
     int32_t got = Read(file->handle, rest, int32_t(size - done));
-    if (got < 0) {
-      *status = VYR_IO_STATUS_ERROR;
-      DosError("Error reading from datastream");
-      return done;
-    }
+    if (got < 0) return ReadError(status), done;
     done += size_t(got);
   }
   if (done < size) *status = VYR_IO_STATUS_EOF;
@@ -164,9 +159,8 @@ static size_t FileRead(void *userdata, void *buffer, size_t size, VYR_IOStatus *
 
 // Moves the handle to where the next write belongs. What has no positions is written on.
 static bool PrepareWrite(FileStream *file) {
-  if (!file->append) return DropAhead(file);
-  file->stream->unread = 0;
-  return Seek64(file->handle, 0, OFFSET_END) >= 0 || Seek64(file->handle, 0, OFFSET_CURRENT) < 0;
+  if (!DropAhead(file)) return false;
+  return !file->append || Seek64(file->handle, 0, OFFSET_END) >= 0 || Seek64(file->handle, 0, OFFSET_CURRENT) < 0;
 }
 
 static size_t FileWrite(void *userdata, const void *buffer, size_t size, VYR_IOStatus *status) {
@@ -195,11 +189,7 @@ static bool FileFlush(void *userdata, VYR_IOStatus *status) {
 
 static bool FileClose(void *userdata) {
   auto *file = static_cast<FileStream *>(userdata);
-  bool closed = true;
-  if (file->autoclose)
-    closed = Close(file->handle) || DosError("Error closing datastream");
-  else
-    DropAhead(file);
+  bool closed = !file->autoclose || Close(file->handle) || DosError("Error closing datastream");
   VYR_FreeMemory(file->ahead);
   VYR_FreeMemory(file);
   return closed;
@@ -248,6 +238,7 @@ VYR_IOStream *morphos_file_open(const char *file, const char *mode) {
       UnLock(lock);
       return VYR_SetError("Failed to open file: '%s' already exists", file), nullptr;
     }
+    if (IoErr() != ERROR_OBJECT_NOT_FOUND) return DosError("Failed to open file"), nullptr;  // it may be there
   }
   FileHandle *handle = Open(file, access);
   if (!handle) return DosError("Failed to open file"), nullptr;

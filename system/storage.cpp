@@ -131,6 +131,7 @@ char **VYR_GlobStorageDirectory(VYR_Storage *storage, const char *path, const ch
   if (count) *count = 0;
   if (!path) path = "";
   if (!CheckPath(storage, path)) return nullptr;
+  if (IsGenericStorage(storage->iface)) return GlobGenericStorage(storage->userdata, path, pattern, flags, count);
   auto enumerate = [](const char *directory, VYR_EnumerateDirectoryCallback callback, void *callback_userdata,
                       void *userdata) {
     return VYR_EnumerateStorageDirectory(static_cast<VYR_Storage *>(userdata), directory, callback, callback_userdata);

@@ -87,6 +87,13 @@ static bool OnTwoPaths(void *base, const char *oldpath, const char *newpath) {
   return joined_old && joined_new && Function(joined_old.Get(), joined_new.Get());
 }
 
+bool IsGenericStorage(const VYR_StorageInterface &iface) { return iface.enumerate == GenericEnumerate; }
+
+char **GlobGenericStorage(void *base, const char *path, const char *pattern, VYR_GlobFlags flags, int *count) {
+  OwnedMemory<char> joined = Join(base, path);
+  return joined ? VYR_GlobDirectory(joined.Get(), pattern, flags, count) : nullptr;
+}
+
 static uint64_t GenericSpace(void *) { return UINT64_MAX; }
 
 static constexpr VYR_StorageInterface kReadOnly = {sizeof kReadOnly, GenericClose, nullptr, GenericEnumerate,

@@ -167,6 +167,16 @@ static void LinkWindow(VYR_VideoDevice *device, VYR_Window *window, VYR_Window *
   VYR_LinkWindowToParent(window, parent);
 }
 
+// What is left when the driver has made its window.
+static void Complete(VYR_Window *window, VYR_PropertiesID properties, VYR_WindowFlags flags) {
+  const WindowRef ref(window);
+  window->flags &= ~VYR_WINDOW_MINIMIZED;  // asked for below
+  const char *title = VYR_GetStringProperty(properties, VYR_PROP_WINDOW_CREATE_TITLE, nullptr);
+  if (title) VYR_SetWindowTitle(window, title);
+  VYR_FinishWindowCreation(window, flags);
+  if (!ref.Gone()) VYR_CheckWindowPixelSizeChanged(window);
+}
+
 VYR_Window *VYR_CreateWindowWithProperties(VYR_PropertiesID properties) {
   if (!VYR_GetVideoDevice() && !VYR_Init(VYR_INIT_VIDEO)) return nullptr;
   VYR_VideoDevice *device = VYR_GetVideoDevice();
@@ -185,15 +195,10 @@ VYR_Window *VYR_CreateWindowWithProperties(VYR_PropertiesID properties) {
   const WindowRef ref(window);
   if (device->create_window && !device->create_window(device, window, properties)) {
     const ErrorKeeper error;
-    VYR_DestroyWindow(window);
+    if (!ref.Gone()) VYR_DestroyWindow(window);
     return nullptr;
   }
-  window->flags &= ~VYR_WINDOW_MINIMIZED;  // asked for below
-
-  const char *title = VYR_GetStringProperty(properties, VYR_PROP_WINDOW_CREATE_TITLE, nullptr);
-  if (title) VYR_SetWindowTitle(window, title);
-  VYR_FinishWindowCreation(window, request.flags);
-  if (!ref.Gone()) VYR_CheckWindowPixelSizeChanged(window);
+  if (!ref.Gone()) Complete(window, properties, request.flags);
   if (ref.Gone()) return VYR_SetError("Invalid window"), nullptr;  // an event watcher destroyed it
   VYR_ClearError();
   return window;

@@ -58,12 +58,13 @@ void VYR_DestroyWindow(VYR_Window *window) {
   while (!ref.Gone() && window->first_child) VYR_DestroyWindow(window->first_child);
   if (!announced) VYR_SendWindowEvent(ref.Get(), VYR_EVENT_WINDOW_DESTROYED, 0, 0);
   if (ref.Gone()) return;
-  DestroyContents(window);
   if (!(window->flags & VYR_WINDOW_EXTERNAL)) VYR_HideWindow(window);
   LoseFocus(ref);
   if (ref.Gone()) return;
 
+  // No watcher runs from here on, which could give it contents again.
   VYR_VideoDevice *device = VYR_GetVideoDevice();
+  DestroyContents(window);
   DestroyInDriver(device, window);
   Unlink(device, window);
   ReleaseDisplays(window, 0);

@@ -12,7 +12,8 @@ typedef enum VYR_AppResult { VYR_APP_CONTINUE, VYR_APP_SUCCESS, VYR_APP_FAILURE 
 
 /* Called once. What it stores in *appstate comes back in the others. */
 typedef VYR_AppResult (*VYR_AppInitFunction)(void **appstate, int argc, char *argv[]);
-/* Called again and again, as often as the hint VYR_MAIN_CALLBACK_RATE says: a rate in Hz, or "waitevent". */
+/* Called again and again, as often as the hint VYR_MAIN_CALLBACK_RATE says: a rate in Hz, or "waitevent".
+   Without it nothing but the program itself slows it down, with VYR_SetRenderVSync for example. */
 typedef VYR_AppResult (*VYR_AppIterateFunction)(void *appstate);
 /* Called for each event. Those of the application's life may come on another thread. */
 typedef VYR_AppResult (*VYR_AppEventFunction)(void *appstate, VYR_Event *event);

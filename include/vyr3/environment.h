@@ -8,7 +8,8 @@ extern "C" {
 
 typedef struct VYR_Environment VYR_Environment;
 
-/* The library's environment, or NULL with an error. Don't destroy it. */
+/* The library's environment, or NULL with an error. Don't destroy it. It begins with the settings in ENV:VYR3 and
+   ENV:VYR3/<program>, not with all variables of the shell: getenv knows those. */
 VYR_Environment *VYR_GetEnvironment(void);
 
 /* A new environment, empty or filled from the system; NULL with an error. */
@@ -32,7 +33,8 @@ bool VYR_SetEnvironmentVariable(VYR_Environment *environment, const char *name, 
 /* Removes a variable; true also when there was none. */
 bool VYR_UnsetEnvironmentVariable(VYR_Environment *environment, const char *name);
 
-/* The process's own variables, as getenv, setenv and unsetenv have them. Not for several threads at once. */
+/* These work as getenv, setenv and unsetenv, on variables of their own: none at first. A new populated environment gets
+   them, and so does the library's. Not for several threads at once. */
 const char *VYR_GetProcessEnvironmentVariable(const char *name);
 int VYR_SetProcessEnvironmentVariable(const char *name, const char *value, int overwrite);
 int VYR_UnsetProcessEnvironmentVariable(const char *name);

@@ -5,7 +5,6 @@
 #include <stdbool.h>
 #include <stdint.h>
 #include <vyr3/time.h>
-#include <vyr3/time.h>
 #ifdef __cplusplus
 extern "C" {
 #endif

@@ -1,4 +1,13 @@
-/* Hints: named settings, from the environment or from the application. */
+/* Hints: named settings, from the environment or from the application. Set those that pick a driver before VYR_Init.
+   "0" and "1" switch the others, unless a value is named:
+
+   VYR_AUDIO_DRIVER, VYR_VIDEO_DRIVER, VYR_RENDER_DRIVER   names, best first: "dummy"
+   VYR_LOGGING                          what is logged: "debug", or "app=debug,*=warn"
+   VYR_MAIN_CALLBACK_RATE               pictures a second with VYR_MAIN_USE_CALLBACKS, or "waitevent"
+   VYR_MOUSE_DOUBLE_CLICK_TIME          milliseconds: "500"
+   VYR_QUIT_ON_LAST_WINDOW_CLOSE        closing the last window also sends VYR_EVENT_QUIT: on
+   VYR_RENDER_VSYNC                     new renderers wait for the display: off
+   VYR_VIDEO_ALLOW_SCREENSAVER          off */
 #ifndef VYR_HINTS_H
 #define VYR_HINTS_H
 #include <stdbool.h>

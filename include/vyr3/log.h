@@ -55,7 +55,8 @@ void VYR_LogMessage(int category, VYR_LogPriority priority, const char *format, 
 void VYR_LogMessageV(int category, VYR_LogPriority priority, const char *format, va_list arguments)
     __attribute__((format(printf, 3, 0)));
 
-/* The least priority that is logged, for all categories or for one. */
+/* The least priority that is logged, for all categories or for one. At first INFO for APP, WARN for ASSERT, VERBOSE for
+   TEST, and ERROR for all others, your own too. */
 void VYR_SetLogPriorities(VYR_LogPriority priority);
 void VYR_SetLogPriority(int category, VYR_LogPriority priority);
 VYR_LogPriority VYR_GetLogPriority(int category);

@@ -47,7 +47,7 @@ VYR_Thread *VYR_CreateThreadWithPropertiesRuntime(VYR_PropertiesID properties, V
 /* Waits for the thread's end and frees it. status (may be NULL) takes the function's result, or -1. */
 void VYR_WaitThread(VYR_Thread *thread, int *status);
 
-/* Lets the thread end and free itself. */
+/* Lets the thread end and free itself. VYR_Quit, and so the program's end, still waits for it. */
 void VYR_DetachThread(VYR_Thread *thread);
 
 /* NULL asks for the calling thread. */

@@ -125,7 +125,8 @@ VYR_PropertiesID VYR_GetWindowProperties(VYR_Window *window);
 VYR_WindowFlags VYR_GetWindowFlags(VYR_Window *window);
 VYR_DisplayID VYR_GetDisplayForWindow(VYR_Window *window);
 
-/* Title and icon are copied. The title is UTF-8 and belongs to the window; it is never NULL. */
+/* Title and icon are copied. The title is UTF-8 and belongs to the window; it is never NULL. MorphOS shows no icons of
+   windows: setting one gives false there. */
 bool VYR_SetWindowTitle(VYR_Window *window, const char *title);
 const char *VYR_GetWindowTitle(VYR_Window *window);
 bool VYR_SetWindowIcon(VYR_Window *window, VYR_Surface *icon);

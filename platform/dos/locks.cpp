@@ -183,18 +183,6 @@ bool DeleteFile(const char *name) {
   return !::remove(place.path.c_str()) || FailFromHost();
 }
 
-bool Rename(const char *from, const char *to) {
-  if (Fails("Rename", ERROR_OBJECT_EXISTS)) return false;
-  Place source = Find(from), target = Find(to);
-  if (!source || !target) return false;
-  struct ::stat old, other;
-  bool taken = !lstat(target.path.c_str(), &other);
-  // A name may change its case where the host takes both for one.
-  if (taken && !lstat(source.path.c_str(), &old) && IdentityOf(old) != IdentityOf(other))
-    return Fail(ERROR_OBJECT_EXISTS);
-  return !::rename(source.path.c_str(), target.path.c_str()) || FailFromHost();
-}
-
 bool GetCurrentDirName(char *buffer, int32_t size) {
   FileLock *here = CurrentDir(nullptr);
   CurrentDir(here);

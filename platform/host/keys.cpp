@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <iterator>
+#include <utility>
 
 inline namespace morphos {
 namespace {
@@ -118,9 +119,14 @@ void HostKeyboard::Open(const x11::Library *x, x11::Display *display) {
   x_ = x;
   display_ = display;
   x->kbSetDetectableAutoRepeat(display, true, nullptr);
-  void *library = dlopen("libxkbcommon.so.0", RTLD_NOW);
-  if (!library) return;  // then nothing composes, and some scripts don't work
-  Find(library, "xkb_keysym_to_utf32", to_character_);
+  library_ = dlopen("libxkbcommon.so.0", RTLD_NOW);  // without it nothing composes, and some scripts don't work
+  if (library_) Find(library_, "xkb_keysym_to_utf32", to_character_);
+}
+
+// Reads a table that is large enough to be felt when a program starts, so it waits for the first key.
+void HostKeyboard::OpenComposer() {
+  void *library = std::exchange(library_, nullptr);
+  if (!library) return;
   void *(*new_context)(int);
   void *(*new_table)(void *, const char *, int);
   void *(*new_state)(void *, int);
@@ -156,6 +162,7 @@ uint32_t HostKeyboard::Character(x11::Id symbol) const {
 }
 
 x11::Id HostKeyboard::Compose(x11::Id symbol) {
+  OpenComposer();
   if (!composer_.state) return symbol;
   enum { kNothing, kComposing, kComposed, kCancelled };
   composer_.Feed(composer_.state, uint32_t(symbol));

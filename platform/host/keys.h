@@ -23,10 +23,12 @@ class HostKeyboard {
 
  private:
   uint32_t Character(x11::Id symbol) const;
+  void OpenComposer();
   x11::Id Compose(x11::Id symbol);
 
   const x11::Library *x_ = nullptr;
   x11::Display *display_ = nullptr;
+  void *library_ = nullptr;  // with the tables for composing, until they are read
   uint32_t (*to_character_)(uint32_t) = nullptr;
   struct Composer {
     void *state = nullptr;

@@ -77,6 +77,12 @@ struct Source {
     for (auto &sample : samples) sample = Sample(self->next++);
     VYR_PutAudioStreamData(stream, samples.data(), missing);
   }
+  // False when it stops before.
+  bool Reaches(uint64_t count) const {
+    for (uint64_t before; (before = next) <= count;)
+      if (!WaitFor([&] { return next > before; })) return false;
+    return true;
+  }
 };
 
 }  // namespace
@@ -119,11 +125,11 @@ TEST_F(Ahi, PlaysEverySampleAcrossChangedPreferences) {
   VYR_ResumeAudioStreamDevice(stream);
   constexpr uint32_t kFrequencies[] = {48000, 48000, 96000};  // the second is no change
   for (int i = 0; i < 3; ++i) {
-    EXPECT_TRUE(WaitFor([&] { return source.next > total / 4 * (i + 1); }));
+    EXPECT_TRUE(source.Reaches(total / 4 * (i + 1)));
     SetAudioPreferences(AudioMode(16, 2), kFrequencies[i]);
     EXPECT_TRUE(WaitFor([&] { return GetAudioState().frequency == kFrequencies[i]; }));
   }
-  EXPECT_TRUE(WaitFor([&] { return source.next > total; }));
+  EXPECT_TRUE(source.Reaches(total));
   VYR_DestroyAudioStream(stream);
   EXPECT_EQ(GetAudioState().gaps, gaps);
   PlayToFile("/dev/null");
@@ -260,6 +266,6 @@ TEST_F(Ahi, PacesItselfWhenTheSystemDoesNot) {
       VYR_OpenAudioDeviceStream(VYR_AUDIO_DEVICE_DEFAULT_PLAYBACK, &kStereo, Source::Play, &source);
   VYR_ResumeAudioStreamDevice(stream);
   const uint64_t start = VYR_GetTicks();
-  EXPECT_TRUE(WaitFor([&] { return source.next > 44100; }));
+  EXPECT_TRUE(source.Reaches(44100));
   EXPECT_GT(VYR_GetTicks() - start, 250u) << "half a second of sound";
 }

@@ -69,7 +69,9 @@ TEST(Signals, ControlCReachesWhoLooksForIt) {
       raise(SIGINT);
       EXPECT_EQ(Wait(kControlC), kControlC);
     }
+#if !defined __SANITIZE_THREAD__  // it handles signals in its own way
     EXPECT_EXIT(raise(SIGINT) || raise(SIGINT), testing::KilledBySignal(SIGINT), "");  // nobody looked in between
+#endif
   }).join();
   signal(SIGINT, former);
 }

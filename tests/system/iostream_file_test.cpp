@@ -154,6 +154,13 @@ TEST(WholeFile, ComesBackAsItWasSaved) {
   }
 }
 
+// It says that its size is 0.
+TEST(WholeFile, LoadsWhatTheSystemMakesUp) {
+  size_t size;
+  VYR_FreeMemory(VYR_LoadFile("/proc/self/status", &size));
+  EXPECT_GT(size, 0u);
+}
+
 TEST(WholeFile, ReportsEachFault) {
   TemporaryFolder folder;
   std::string name = folder / "file", text = Text(100000);

@@ -466,6 +466,47 @@ TEST_F(MorphOS, FullScreenLosesNoWindow) {
   }
 }
 
+// There is only one custom screen.
+TEST_F(MorphOS, EachMonitorHasItsFullScreen) {
+  RestartWithSecondMonitor();
+  const VYR_DisplayID first = VYR_GetPrimaryDisplay(), second = SecondDisplay();
+  VYR_Window *film = Create("Film", 50, 60, 320, 200), *slides = Create("Slides", 1400, 60, 320, 200);
+  auto fills = [](VYR_Window *window, VYR_DisplayID display) {
+    VYR_Rect bounds;
+    VYR_GetDisplayBounds(display, &bounds);
+    return VYR_GetDisplayForWindow(window) == display &&
+           PlaceOf(window) == Place{bounds.x, bounds.y, bounds.w, bounds.h};
+  };
+  VYR_DisplayMode mode;
+  ASSERT_TRUE(VYR_GetClosestFullscreenDisplayMode(first, 640, 480, 0, false, &mode));
+  VYR_SetWindowFullscreenMode(film, &mode);
+  ASSERT_TRUE(VYR_SetWindowFullscreen(film, true) && VYR_SetWindowFullscreen(slides, true)) << VYR_GetError();
+  EXPECT_TRUE(fills(film, first) && fills(slides, second));
+  EXPECT_EQ(PlaceOf(film).w, mode.w);
+
+  // The film goes on in the desktop's mode when the other one takes the screen.
+  ASSERT_TRUE(VYR_GetClosestFullscreenDisplayMode(second, 640, 480, 0, false, &mode));
+  ASSERT_TRUE(VYR_SetWindowFullscreenMode(slides, &mode));
+  EXPECT_TRUE(fills(film, first) && fills(slides, second));
+  EXPECT_EQ(PlaceOf(slides).w, mode.w);
+  EXPECT_EQ(VYR_GetCurrentDisplayMode(first), VYR_GetDesktopDisplayMode(first));
+}
+
+TEST_F(MorphOS, HidingAToolKeepsTheFilm) {
+  VYR_Window *film = Create("Film", 50, 60, 320, 200);
+  VYR_DisplayMode mode;
+  ASSERT_TRUE(VYR_GetClosestFullscreenDisplayMode(VYR_GetPrimaryDisplay(), 640, 480, 0, false, &mode));
+  VYR_SetWindowFullscreenMode(film, &mode);
+  ASSERT_TRUE(VYR_SetWindowFullscreen(film, true));
+  VYR_HideWindow(Create("Tool", 5, 5, 50, 50));
+  EXPECT_EQ(TakePicture().width, mode.w);
+  VYR_HideWindow(film);
+  EXPECT_NE(TakePicture().width, mode.w);
+  VYR_MinimizeWindow(film);  // a full screen can't, so it is shown again
+  VYR_ShowWindow(film);
+  EXPECT_EQ(OpaquenessOf(film), UINT32_MAX);
+}
+
 TEST_F(MorphOS, FailsToFillTheScreenHonestly) {
   VYR_Window *window = Create("Film", 50, 60, 320, 200);
   VYR_DisplayMode mode;
@@ -483,6 +524,12 @@ TEST_F(MorphOS, SurvivesTheWorkbenchScreen) {
   VYR_Window *hidden = Create("Hidden", 5, 30, 50, 50, VYR_WINDOW_HIDDEN);
   VYR_Window *icon = Create("Icon", 5, 30, 50, 50), *window = Create("Shown", 50, 60, 320, 200);
   VYR_MinimizeWindow(icon);
+  VYR_Window *film = Create("Film", 5, 30, 50, 50);
+  const VYR_DisplayID display = VYR_GetPrimaryDisplay();
+  VYR_DisplayMode mode;
+  ASSERT_TRUE(VYR_GetClosestFullscreenDisplayMode(display, 640, 480, 0, false, &mode));
+  VYR_SetWindowFullscreenMode(film, &mode);
+  ASSERT_TRUE(VYR_SetWindowFullscreen(film, true));
   Take();
   CloseWorkbench();
   OpenWorkbench();
@@ -496,6 +543,9 @@ TEST_F(MorphOS, SurvivesTheWorkbenchScreen) {
   user.join();
   ASSERT_TRUE(reopened);
   EXPECT_EQ(PlaceOf(window), (Place{50, 60, 320, 200}));
+  const VYR_DisplayMode *desktop = VYR_GetDesktopDisplayMode(display);
+  EXPECT_EQ(VYR_GetCurrentDisplayMode(display), desktop) << "the film's own screen is gone";
+  EXPECT_EQ(PlaceOf(film), (Place{0, 0, desktop->w, desktop->h}));
   EXPECT_EQ(OpaquenessOf(window), UINT32_MAX);
   EXPECT_EQ(OpaquenessOf(hidden), 0u);
   uintptr_t stopped = 0;
@@ -547,6 +597,17 @@ TEST_F(MorphOS, WatchersMayDestroyWindows) {
     ReleaseButton(SELECTDOWN);
   }
   VYR_RemoveEventWatch(watch, &deed);
+}
+
+TEST_F(MorphOS, WatchersMayDestroyAWindowThatIsBeingMade) {
+  auto watch = [](void *, VYR_Event *event) {
+    if (event->type == VYR_EVENT_WINDOW_RESIZED) VYR_DestroyWindow(VYR_GetWindowFromID(event->window.windowid));
+    return true;
+  };
+  VYR_AddEventWatch(watch, nullptr);
+  AdjustWindowSizes(8, 8);
+  EXPECT_FALSE(VYR_CreateWindow("Doomed", 301, 201, 0));
+  VYR_RemoveEventWatch(watch, nullptr);
 }
 
 TEST_F(MorphOS, TakesWhatTheDesktopSends) {

@@ -400,7 +400,7 @@ void MOS_ShowDesktop(VYR_VideoDevice *device) {
 
 void MOS_LeaveCustomScreen(VYR_VideoDevice *device) {
   const Screen *screen = DriverData(device)->custom_screen;
-  if (!screen || device->quitting) return;
+  if (!screen) return;
   for (const VYR_Window *window = device->windows; window; window = window->next) {
     const Window *win = SystemWindow(window);
     if (win && win->screen == screen && window->flags & VYR_WINDOW_FULLSCREEN) return;

@@ -215,7 +215,8 @@ void MOS_ShowWindow(VYR_VideoDevice *device, VYR_Window *window) {
 void MOS_HideWindow(VYR_VideoDevice *device, VYR_Window *window) {
   Window *win = SystemWindow(window);
   if (!win || window->is_destroying || !MOS_SetOpaqueness(win, 0)) return;
-  if (window->flags & VYR_WINDOW_FULLSCREEN && win->screen == DriverData(device)->custom_screen) MOS_ShowDesktop(device);
+  if (window->flags & VYR_WINDOW_FULLSCREEN && win->screen == DriverData(device)->custom_screen)
+    MOS_ShowDesktop(device);
   VYR_SendWindowEvent(window, VYR_EVENT_WINDOW_HIDDEN, 0, 0);
 }
 

@@ -252,6 +252,7 @@ void MOS_CloseWindows(VYR_VideoDevice *device, const Screen *screen) {
 
 void MOS_OpenWindows(VYR_VideoDevice *device) {
   MOS_TRACE_ENTRY();
+  if (device->quitting) return;
   const WindowRef focus(VYR_GetKeyboardFocus());
   ForEachWindow([=](VYR_Window *window) {
     if (!DriverData(window) || !DriverData(window)->reopen) return;
@@ -349,5 +350,4 @@ void MOS_DestroyWindow(VYR_VideoDevice *device, VYR_Window *window) {
   window->driver_data = nullptr;
   VYR_FreeMemory(data->title);
   VYR_FreeMemory(data);
-  MOS_LeaveCustomScreen(device);
 }

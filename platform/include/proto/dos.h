@@ -86,7 +86,7 @@ struct ReadArguments {
 
 #pragma GCC visibility push(default)
 
-int32_t IoErr();                 // why this task's last call failed
+int32_t IoErr();  // why this task's last call failed
 
 // Files. Read: fewer bytes than asked at the end of the file. Write: fewer bytes only with an error.
 FileHandle *Open(const char *name, int32_t mode);
@@ -119,7 +119,6 @@ bool GetCurrentDirName(char *buffer, int32_t size);
 
 FileLock *CreateDir(const char *name);
 bool DeleteFile(const char *name);  // or an empty directory
-bool Rename(const char *from, const char *to);
 
 // Variables. GetVar: the length put into the buffer, or -1; IoErr() is then the variable's full length.
 int32_t GetVar(const char *name, char *buffer, int32_t size, uint32_t flags);
