@@ -33,6 +33,18 @@ static void ReportLoss(VYR_AudioDevice *device) {
   if (!device->shutdown) VYR_AudioDeviceDisconnected(device);
 }
 
+// False when the device is closing. do_buffer says whether all went well.
+static bool Iterate(VYR_AudioDevice *device, bool (*do_buffer)(VYR_AudioDevice *device)) {
+  bool good;
+  {
+    Iteration iteration(device);
+    if (device->shutdown) return false;
+    good = do_buffer(device);
+  }
+  if (!good) ReportLoss(device);
+  return true;
+}
+
 // function(stream) for each stream, until it returns false; that is the result then. It may unbind any of them.
 template <class Function>
 static bool ForEachStream(VYR_AudioDevice *device, VYR_LogicalAudioDevice *logical, Function function) {
@@ -101,16 +113,7 @@ static bool PlayBuffer(VYR_AudioDevice *device) {
 
 void VYR_PlaybackAudioThreadSetup(VYR_AudioDevice *device) { audio_driver->operations.thread_init(device); }
 
-bool VYR_PlaybackAudioThreadIterate(VYR_AudioDevice *device) {
-  bool good;
-  {
-    Iteration iteration(device);
-    if (device->shutdown) return false;
-    good = PlayBuffer(device);
-  }
-  if (!good) ReportLoss(device);
-  return true;
-}
+bool VYR_PlaybackAudioThreadIterate(VYR_AudioDevice *device) { return Iterate(device, PlayBuffer); }
 
 void VYR_PlaybackAudioThreadShutdown(VYR_AudioDevice *device) {
   int frames = device->buffer_size / VYR_AUDIO_FRAMESIZE(device->spec);
@@ -159,16 +162,7 @@ static bool RecordBuffer(VYR_AudioDevice *device) {
 
 void VYR_RecordingAudioThreadSetup(VYR_AudioDevice *device) { audio_driver->operations.thread_init(device); }
 
-bool VYR_RecordingAudioThreadIterate(VYR_AudioDevice *device) {
-  bool good;
-  {
-    Iteration iteration(device);
-    if (device->shutdown) return false;
-    good = RecordBuffer(device);
-  }
-  if (!good) ReportLoss(device);
-  return true;
-}
+bool VYR_RecordingAudioThreadIterate(VYR_AudioDevice *device) { return Iterate(device, RecordBuffer); }
 
 void VYR_RecordingAudioThreadShutdown(VYR_AudioDevice *device) {
   device->operations.load()->flush_recording(device);

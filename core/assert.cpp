@@ -87,21 +87,14 @@ static VYR_AssertionAnswer ShowBox(VYR_Window *parent, const char *message) {
       {VYR_MESSAGEBOX_BUTTON_ESCAPEKEY_DEFAULT, VYR_ASSERTION_IGNORE, "Ignore"},
       {VYR_MESSAGEBOX_BUTTON_RETURNKEY_DEFAULT, VYR_ASSERTION_ALWAYS_IGNORE, "Always Ignore"},
   };
-  VYR_MessageBoxData box = {};
-  box.flags = VYR_MESSAGEBOX_WARNING;
-  box.window = parent;
-  box.title = "Assertion Failed";
-  box.message = message;
-  box.numbuttons = int(std::size(buttons));
-  box.buttons = buttons;
+  constexpr char title[] = "Assertion Failed";
+  const VYR_MessageBoxData box = {
+      VYR_MESSAGEBOX_WARNING, parent, title, message, int(std::size(buttons)), buttons, nullptr};
   int chosen = -1;
   if (kSubsystems.show_message_box && kSubsystems.show_message_box(&box, &chosen)) {
     return chosen < 0 ? VYR_ASSERTION_IGNORE : VYR_AssertionAnswer(chosen);
   }
-  constexpr VYR_MessageBoxButtonData okay = {0, 0, "OK"};
-  box.numbuttons = 1;
-  box.buttons = &okay;
-  if (kSubsystems.show_message_box) kSubsystems.show_message_box(&box, &chosen);
+  if (auto *show = kSubsystems.show_simple_message_box) show(VYR_MESSAGEBOX_WARNING, title, message, parent);
   return VYR_ASSERTION_ABORT;
 }
 

@@ -21,6 +21,7 @@ struct SubsystemTable {
   void (*quit_shared_objects)() = nullptr;
 
   bool (*show_message_box)(const VYR_MessageBoxData *data, int *button) = nullptr;
+  bool (*show_simple_message_box)(uint32_t flags, const char *title, const char *message, VYR_Window *window) = nullptr;
   VYR_Window *(*fullscreen_focus)() = nullptr;  // the top-level window with the keyboard focus, if it is fullscreen
   bool (*minimize_window)(VYR_Window *window) = nullptr;
   bool (*restore_window)(VYR_Window *window) = nullptr;

@@ -10,7 +10,6 @@
 #include <vyr3/string.h>
 #include <vyr3/thread.h>
 
-#include <algorithm>
 #include <atomic>
 #include <cstring>
 #include <proto/exec.h>
@@ -35,7 +34,6 @@ static void VYR_DefaultLogOutput(void *, int category, VYR_LogPriority priority,
 
 struct LogState {
   VYR_InitState init = {};
-  std::atomic<VYR_ThreadID> starter = 0;  // the thread that is starting the module
   std::atomic<VYR_LogPriority> priorities[kCategories] = {};
   VYR_Mutex *priority_lock = nullptr;  // guards the next two, and every change of priorities
   VYR_LogPriority default_priority = kUnset;
@@ -47,52 +45,11 @@ struct LogState {
 };
 static PerOpener<LogState> state;
 
-static void DestroyLocks() {
-  VYR_DestroyMutex(state->priority_lock);
-  VYR_DestroyMutex(state->output_lock);
-  state->priority_lock = state->output_lock = nullptr;
-}
-
-// Adding the callback calls it at once, which computes the priorities.
-static void VYR_LoggingHintChanged(void *, const char *, const char *, const char *) { VYR_ResetLogPriorities(); }
-
-static bool VYR_InitLog() {
-  if (!VYR_ShouldInit(&state->init)) return true;
-  state->starter = VYR_GetCurrentThreadID();
-  state->priority_lock = VYR_CreateMutex();
-  state->output_lock = VYR_CreateMutex();
-  bool started =
-      state->priority_lock && state->output_lock && VYR_AddHintCallback(kLoggingHint, VYR_LoggingHintChanged, nullptr);
-  if (!started) DestroyLocks();
-  state->starter = 0;
-  VYR_SetInitialized(&state->init, started);
-  return started;
-}
-
-// True when the log may be used. What the start itself calls must not wait for its end.
-static bool VYR_CheckInitLog() {
-  if (VYR_GetAtomicInt(&state->init.status) == 2) return true;
-  VYR_ThreadID starter = state->starter;
-  return (starter && starter == VYR_GetCurrentThreadID()) || VYR_InitLog();
-}
-
 static void FreeCustomCategories() {
   while (CustomCategory *entry = state->custom) {
     state->custom = entry->next;
     VYR_FreeMemory(entry);
   }
-}
-
-void VYR_QuitLog() {
-  if (!VYR_ShouldQuit(&state->init)) return;
-  VYR_RemoveHintCallback(kLoggingHint, VYR_LoggingHintChanged, nullptr);
-  FreeCustomCategories();
-  for (char *&prefix : state->prefixes) {
-    VYR_FreeMemory(prefix);
-    prefix = nullptr;
-  }
-  DestroyLocks();
-  VYR_SetInitialized(&state->init, false);
 }
 
 static bool SameBeginning(const char *name, const char *text, size_t length) {
@@ -105,7 +62,7 @@ static VYR_LogPriority VYR_ParseLogPriority(const char *text, size_t length) {
   if (length && VYR_IsDigit(*text)) {
     int number = VYR_StringToInt(text);
     if (!number) return VYR_LOG_PRIORITY_QUIET;
-    return number < VYR_LOG_PRIORITY_QUIET ? VYR_LogPriority(std::max(number, 0)) : kUnset;
+    return number < VYR_LOG_PRIORITY_QUIET ? VYR_LogPriority(number) : kUnset;
   }
   if (SameBeginning("quiet", text, length)) return VYR_LOG_PRIORITY_QUIET;
   for (size_t i = 0; i < std::size(names); ++i) {
@@ -195,6 +152,40 @@ static void ComputePriorities(const char *hint, bool debugging) {
   SetUnsetPriorities(debugging ? VYR_LOG_PRIORITY_DEBUG : VYR_LOG_PRIORITY_ERROR);
 }
 
+static void DestroyLocks() {
+  VYR_DestroyMutex(state->priority_lock);
+  VYR_DestroyMutex(state->output_lock);
+  state->priority_lock = state->output_lock = nullptr;
+}
+
+static void VYR_LoggingHintChanged(void *, const char *, const char *, const char *) { VYR_ResetLogPriorities(); }
+
+// True when the log may be used. The hint is asked when the module has started: whoever holds the lock of the hints may
+// be waiting for that, to log from a callback.
+static bool VYR_CheckInitLog() {
+  if (!VYR_ShouldInit(&state->init)) return true;
+  state->priority_lock = VYR_CreateMutex();
+  state->output_lock = VYR_CreateMutex();
+  bool started = state->priority_lock && state->output_lock;
+  if (started) ComputePriorities(nullptr, false);
+  else DestroyLocks();
+  VYR_SetInitialized(&state->init, started);
+  if (started) VYR_AddHintCallback(kLoggingHint, VYR_LoggingHintChanged, nullptr);
+  return started;
+}
+
+void VYR_QuitLog() {
+  if (!VYR_ShouldQuit(&state->init)) return;
+  VYR_RemoveHintCallback(kLoggingHint, VYR_LoggingHintChanged, nullptr);
+  FreeCustomCategories();
+  for (char *&prefix : state->prefixes) {
+    VYR_FreeMemory(prefix);
+    prefix = nullptr;
+  }
+  DestroyLocks();
+  VYR_SetInitialized(&state->init, false);
+}
+
 // The hints are asked before the lock is taken, since their callbacks take it too; should the hint have changed
 // meanwhile, it counts anew.
 void VYR_ResetLogPriorities() {
@@ -221,8 +212,10 @@ void VYR_SetLogPriority(int category, VYR_LogPriority priority) {
 }
 
 static VYR_LogPriority GetPriority(uint32_t category) {
+  VYR_LogPriority priority = category < kCategories ? state->priorities[category].load() : kUnset;
+  if (priority != kUnset) return priority;
+  MutexLock lock(state->priority_lock);  // another thread may just be computing them
   if (category < kCategories) return state->priorities[category];
-  MutexLock lock(state->priority_lock);
   const CustomCategory *custom = FindCustom(category);
   return custom && custom->priority != kUnset ? custom->priority : state->default_priority;
 }

@@ -29,7 +29,6 @@ struct OpenerResources {
   MainBase *base = nullptr;
   GLLinkage gl = {};
   VYR_ExitHook exit_hook = nullptr;
-  MsgPort *timer_port = nullptr;
   TimeRequest timer;  // requests of your own take over its device and unit; both are null when it couldn't be opened
   SignalSemaphore pool_lock;  // of both that follow
   Library *pool_library = nullptr;

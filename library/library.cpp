@@ -1,4 +1,5 @@
 // vyr3.library: what the system loads, and what the library opens of the system. Called one at a time.
+#include <proto/ahi.h>
 #include <vyr3/frame.h>
 
 #include "core/init_p.h"
@@ -36,12 +37,13 @@ constexpr Wanted<MainBase> kOptional[] = {
 static bool Load(LibraryBase *shared) { return OpenLibraries(kAtLoad, static_cast<MainBase *>(shared)); }
 static void Unload(LibraryBase *shared) { CloseLibraries(kAtLoad, static_cast<MainBase *>(shared)); }
 
-// A device that is open for its functions; *request stays null when there is none.
-static Device *OpenForFunctions(const char *name, uint32_t unit, IORequest **request) {
-  *request = static_cast<IORequest *>(AllocVec(sizeof(IORequest), MEMF_CLEAR));
-  if (*request && !OpenDevice(name, unit, *request, 0)) return (*request)->device;
-  FreeVec(*request);
-  *request = nullptr;
+template <class Request>
+static Request *NewRequest() { return static_cast<Request *>(AllocVec(sizeof(Request), MEMF_CLEAR)); }
+
+// Opens a device for its functions. It takes the request, which may be null; *kept stays null when there is no device.
+static Device *OpenForFunctions(const char *name, uint32_t unit, IORequest *request, IORequest **kept) {
+  if (request && !OpenDevice(name, unit, request, 0)) return (*kept = request)->device;
+  FreeVec(request);
   return nullptr;
 }
 
@@ -63,10 +65,11 @@ static void LastClose(LibraryBase *shared) {
 static bool FirstOpen(LibraryBase *shared) {
   auto *base = static_cast<MainBase *>(shared);
   if (!OpenLibraries(kAtFirstOpen, base)) return false;
-  base->input = OpenForFunctions("input.device", 0, &base->input_request);
+  base->input = OpenForFunctions("input.device", 0, NewRequest<IOStdReq>(), &base->input_request);
   if (!base->input) return LastClose(shared), false;
-  constexpr uint32_t kNoUnit = 255;
-  base->ahi = OpenForFunctions("ahi.device", kNoUnit, &base->ahi_request);
+  auto *ahi = NewRequest<AHIRequest>();
+  if (ahi) ahi->version = 4;
+  base->ahi = OpenForFunctions("ahi.device", AHI_NO_UNIT, ahi, &base->ahi_request);
   return OpenLibraries(kOptional, base);
 }
 

@@ -2,22 +2,22 @@
 // thread closes it.
 #include "frame/resources.h"
 
+static void ForgetTimer() {
+  DeleteMsgPort(resources->timer.reply_port);
+  resources->timer = {};
+}
+
 void VYR_OpenTimerDevice() {
   if (resources->timer.device) return;
-  resources->timer_port = CreateMsgPort();
-  if (!resources->timer_port) return;
-  resources->timer.reply_port = resources->timer_port;
-  if (!OpenDevice("timer.device", 0, &resources->timer, 0)) return;
-  DeleteMsgPort(resources->timer_port);
-  resources->timer_port = resources->timer.reply_port = nullptr;
+  resources->timer.reply_port = CreateMsgPort();
+  if (!resources->timer.reply_port || OpenDevice("timer.device", 0, &resources->timer, 0)) ForgetTimer();
 }
 
 void VYR_CloseTimerDevice() {
   VYR_CloseThreadPool();
   if (!resources->timer.device) return;
   CloseDevice(&resources->timer);
-  DeleteMsgPort(resources->timer_port);
-  resources->timer_port = resources->timer.reply_port = nullptr;
+  ForgetTimer();
 }
 
 // A thread of the pool works for this opener as long as it lives.

@@ -33,6 +33,7 @@ const SubsystemTable kSubsystems = {
     .quit_filesystem = VYR_QuitFilesystem,
     .quit_shared_objects = VYR_QuitLoadSO,
     .show_message_box = VYR_ShowMessageBox,
+    .show_simple_message_box = VYR_ShowSimpleMessageBox,
     .fullscreen_focus = FullscreenFocus,
     .minimize_window = VYR_MinimizeWindow,
     .restore_window = VYR_RestoreWindow,

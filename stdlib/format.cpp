@@ -144,61 +144,75 @@ char *WriteHugeInteger(double value, char *end) {
   return end;
 }
 
-// The text of a float is built here: 309 digits, a point and the digits of the usual precisions.
-constexpr size_t kFloatRoom = 328;
+// The text of a float, without its sign: as much as 309 digits, a point and the digits of the usual precisions.
+class FloatText {
+ public:
+  size_t Length() const { return size_t(end_ - first_); }
+  const char *First() const { return first_; }
+  size_t Room() const { return kRoom - 3 - Length(); }  // a sign, a point and a terminator belong there too
+  void PutPoint() { *end_++ = '.'; }
+
+  // The digits before the point; returns the rest of the value.
+  double PutWhole(double value) {
+    char digits[kRoom], *digits_end = digits + sizeof digits;
+    bool huge = value >= 0x1p64;
+    uint64_t whole = huge ? 0 : uint64_t(value);
+    const char *start = huge ? WriteHugeInteger(value, digits_end) : WriteDecimal(whole, digits_end);
+    end_ = std::copy(start, static_cast<const char *>(digits_end), first_);
+    return huge ? 0 : value - double(whole);
+  }
+
+  // Digits after the point, of which only the last one is rounded.
+  void PutFraction(double fraction, size_t count) {
+    for (; count > 1; --count) {
+      fraction *= 10;
+      int digit = int(fraction);
+      fraction -= digit;
+      *end_++ = char('0' + digit);
+    }
+    if (!count) return;
+    int last = int(std::round(fraction * 10));
+    *end_++ = char('0' + last % 10);
+    if (last == 10) Carry(end_ - 2);
+  }
+
+  // Without zeros at the end, nor a point that nothing follows. There must be a point.
+  void Trim() {
+    while (end_[-1] == '0') --end_;
+    if (end_[-1] == '.') --end_;
+  }
+
+ private:
+  void Carry(char *digit) {
+    for (; digit >= first_ && (*digit == '9' || *digit == '.'); --digit)
+      if (*digit == '9') *digit = '0';
+    if (digit < first_) *--first_ = '1';
+    else ++*digit;
+  }
+
+  static constexpr size_t kRoom = 328;
+  char text_[kRoom + 1], *first_ = text_ + 1, *end_ = first_;  // one place is left for a carry
+};
 
 void VYR_PrintFloat(Output &output, VYR_FormatSpec spec, double value, bool trimmed) {
   char sign = std::signbit(value) ? '-' : spec.plus ? '+' : char(0);
-  value = std::fabs(value);
   if (!std::isfinite(value)) {
     spec.zero = false;
     return PutField(output, spec, sign, 0, std::isnan(value) ? "nan" : "inf", 3);
   }
-
-  // The part before the point, at the end of the room for it, with a place left for a carry.
-  char text[kFloatRoom + 1], integer[kFloatRoom], *integer_end = integer + sizeof integer, *start;
-  double fraction = 0;
-  if (value < 0x1p64) {
-    auto whole = uint64_t(value);
-    start = WriteDecimal(whole, integer_end);
-    fraction = value - double(whole);
-  } else {
-    start = WriteHugeInteger(value, integer_end);
-  }
-  auto digits = size_t(integer_end - start);
-  char *first = text + 1, *end = first + digits;
-  memcpy(first, start, digits);
-
+  FloatText text;
+  double fraction = text.PutWhole(std::fabs(value));
   size_t wanted = spec.precision < 0 ? 6 : size_t(spec.precision);
-  if (trimmed) wanted -= std::min(wanted, digits);
-  wanted = std::min(wanted, kFloatRoom - 3 - digits);  // a sign, a point and a terminator belong there too
-  char *point = end;
-  if (wanted || spec.alternate) *end++ = '.';
-  for (size_t left = wanted; left > 1; --left) {
-    fraction *= 10;
-    int digit = int(fraction);
-    fraction -= digit;
-    *end++ = char('0' + digit);
-  }
-  if (wanted) {
-    int digit = int(std::round(fraction * 10));
-    *end++ = char('0' + digit % 10);
-    if (digit == 10) {
-      char *p = end - 2;
-      for (; p >= first && (*p == '9' || *p == '.'); --p)
-        if (*p == '9') *p = '0';
-      if (p < first) *--first = '1';
-      else ++*p;
-    }
-  }
-  if (trimmed && end > point) {
-    while (end[-1] == '0') --end;
-    if (end[-1] == '.') --end;
-  }
+  if (trimmed) wanted -= std::min(wanted, text.Length());
+  wanted = std::min(wanted, text.Room());
+  bool point = wanted || spec.alternate;
+  if (point) text.PutPoint();
+  text.PutFraction(fraction, wanted);
+  if (point && trimmed) text.Trim();
 
-  auto length = size_t(end - first), signs = size_t(sign ? 1 : 0), zeros = size_t(0);
-  if (spec.zero && spec.width > 0 && size_t(spec.width) > signs + length) zeros = size_t(spec.width) - signs - length;
-  PutField(output, spec, sign, zeros, first, length);
+  size_t length = text.Length() + (sign ? 1 : 0);
+  size_t zeros = spec.zero && spec.width > 0 && size_t(spec.width) > length ? size_t(spec.width) - length : 0;
+  PutField(output, spec, sign, zeros, text.First(), text.Length());
 }
 
 // The arguments, in a form that can be handed on by reference.

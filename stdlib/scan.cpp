@@ -8,7 +8,7 @@
 
 namespace {
 
-enum class Size { Short, Int, Long, LongLong, Size };
+enum class Size { Char, Short, Int, Long, LongLong, Size };
 
 // One conversion. Its argument is taken even when it finds nothing, or the next one would write there.
 struct Conversion {
@@ -83,7 +83,7 @@ class Scanner {
     conversion.width = size_t(width.Signed<int32_t>());
     format += width.consumed;
     for (;; ++format) switch (*format) {
-        case 'h': conversion.size = Size::Short; break;
+        case 'h': conversion.size = conversion.size == Size::Short ? Size::Char : Size::Short; break;
         case 'l': conversion.size = conversion.size < Size::Long ? Size::Long : Size::LongLong; break;
         case 'z': conversion.size = Size::Size; break;
         case 'I':
@@ -97,7 +97,8 @@ class Scanner {
 
   static void StoreInteger(const Conversion &conversion, uint64_t value) {
     switch (conversion.size) {
-      case Size::Short: return conversion.Store((unsigned short)(value));
+      case Size::Char: return conversion.Store(uint8_t(value));
+      case Size::Short: return conversion.Store(uint16_t(value));
       case Size::Int: return conversion.Store(unsigned(value));
       case Size::Long: return conversion.Store((unsigned long)(value));
       case Size::LongLong: return conversion.Store((unsigned long long)(value));

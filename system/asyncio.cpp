@@ -48,10 +48,9 @@ static VYR_AsyncIOTask *MakeTask(VYR_AsyncIOQueue *queue, const VYR_AsyncIOOutco
   return task;
 }
 
-// From here on the queue stays until the task's outcome has been collected.
-static VYR_AsyncIOTask *Promise(VYR_AsyncIOTask *task) {
+static void Start(VYR_AsyncIOTask *task) {
   VYR_AddAtomicInt(&task->queue->pending, 1);
-  return task;
+  StartAsyncIOTask(task);
 }
 
 static bool StartTransfer(VYR_AsyncIOQueue *queue, const VYR_AsyncIOOutcome &outcome) {
@@ -65,7 +64,7 @@ static bool StartTransfer(VYR_AsyncIOQueue *queue, const VYR_AsyncIOOutcome &out
     if (outcome.asyncio->closing) return VYR_SetError("VYR_AsyncIO is closing, can't start new tasks");
     ++outcome.asyncio->outstanding;
   }
-  StartAsyncIOTask(Promise(task.Take()));
+  Start(task.Take());
   return true;
 }
 
@@ -89,10 +88,13 @@ bool VYR_CloseAsyncIO(VYR_AsyncIO *asyncio, bool flush, VYR_AsyncIOQueue *queue,
     task = MakeTask(queue, {asyncio, VYR_ASYNCIO_TASK_CLOSE, {}, nullptr, 0, 0, 0, userdata});
     if (!task) return false;
     task->flush = flush;
-    asyncio->closing = Promise(task);
-    if (asyncio->outstanding) return true;  // whoever collects the last outcome starts it
+    asyncio->closing = task;
+    if (asyncio->outstanding) {  // whoever collects the last outcome starts it
+      VYR_AddAtomicInt(&queue->users, 1);
+      return true;
+    }
   }
-  StartAsyncIOTask(task);
+  Start(task);
   return true;
 }
 
@@ -112,7 +114,7 @@ bool VYR_LoadFileAsync(const char *file, VYR_AsyncIOQueue *queue, void *userdata
   task->one_shot = true;
   opened.Take();
   buffer.Take();
-  StartAsyncIOTask(Promise(task));
+  Start(task);
   return true;
 }
 
@@ -120,6 +122,8 @@ VYR_AsyncIOQueue *VYR_CreateAsyncIOQueue() {
   void *memory = VYR_AllocateMemory(sizeof(VYR_AsyncIOQueue));
   return memory ? new (memory) VYR_AsyncIOQueue : nullptr;
 }
+
+static void LetGo(VYR_AsyncIOQueue *queue);
 
 // A collected task ends here. It may let the file go, or its close begin.
 static void Finish(VYR_AsyncIOTask *task) {
@@ -131,7 +135,11 @@ static void Finish(VYR_AsyncIOTask *task) {
     ReleaseSemaphore(&file->lock);
     if (was_close) DestroyAsyncIO(file);
   }
-  if (close) StartAsyncIOTask(close);
+  if (close) {
+    VYR_AsyncIOQueue *queue = close->queue;
+    Start(close);
+    LetGo(queue);
+  }
   VYR_AddAtomicInt(&task->queue->pending, -1);
   VYR_FreeMemory(task);
 }
@@ -175,13 +183,24 @@ void VYR_SignalAsyncIOQueue(VYR_AsyncIOQueue *queue) {
   queue->ready.ServeAllAndRelease();
 }
 
-void VYR_DestroyAsyncIOQueue(VYR_AsyncIOQueue *queue) {
-  if (!queue) return;
+// Waits for all tasks that were started, and drops their outcomes.
+static void Drain(VYR_AsyncIOQueue *queue) {
   while (VYR_GetAtomicInt(&queue->pending)) {
     VYR_AsyncIOTask *task = WaitForCompleted(queue, -1);
     if (!task) continue;
     if (task->one_shot) VYR_FreeMemory(task->outcome.buffer);
     Finish(task);
   }
+}
+
+static void LetGo(VYR_AsyncIOQueue *queue) {
+  if (VYR_AddAtomicInt(&queue->users, -1) > 1) return;
+  Drain(queue);
   VYR_FreeMemory(queue);
+}
+
+void VYR_DestroyAsyncIOQueue(VYR_AsyncIOQueue *queue) {
+  if (!queue) return;
+  Drain(queue);
+  LetGo(queue);
 }

@@ -61,7 +61,8 @@ struct VYR_AsyncIOQueue {
   WaitQueue ready;  // its guard is the lock of completed
   Line<VYR_AsyncIOTask> completed;
   std::atomic<bool> has_completed = false;  // follows it, for a look without the lock
-  VYR_AtomicInt pending = {0};  // tasks that are not collected, a close that still waits for others included
+  VYR_AtomicInt pending = {0};  // tasks that were started and not collected
+  VYR_AtomicInt users = {1};    // the application, and files that will report their close here
 };
 
 void DestroyAsyncIO(VYR_AsyncIO *file);  // closes the stream if it is still open; null is ignored

@@ -61,6 +61,17 @@ char *JoinPath(const char *directory, const char *name) {
   return path;
 }
 
+char *WithSeparator(const char *path) {
+  size_t length = strlen(path);
+  while (length && path[length - 1] == '/') --length;
+  bool separated = path[length] || (length && path[length - 1] != ':');
+  auto *whole = static_cast<char *>(VYR_AllocateMemory(length + 2));
+  if (!whole) return nullptr;
+  memcpy(whole, path, length);
+  strcpy(whole + length, separated ? "/" : "");
+  return whole;
+}
+
 bool VYR_EnumerateDirectory(const char *path, VYR_EnumerateDirectoryCallback callback, void *userdata) {
   if (!path) return InvalidParameter("path");
   if (!callback) return InvalidParameter("callback");

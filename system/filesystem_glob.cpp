@@ -87,8 +87,9 @@ static VYR_EnumerationResult VYR_GlobDirectoryCallback(void *userdata, const cha
     ++walk->count;
   }
   if (walk->found.Failed()) return VYR_ENUM_FAILURE;
+  if (!may_contain) return VYR_ENUM_CONTINUE;
   VYR_PathInfo info;
-  if (!may_contain || !walk->get_info(path.Get(), &info, walk->userdata)) return VYR_ENUM_CONTINUE;
+  if (!walk->get_info(path.Get(), &info, walk->userdata)) return VYR_ENUM_FAILURE;
   if (info.type != VYR_PATHTYPE_DIRECTORY) return VYR_ENUM_CONTINUE;
   bool entered = walk->enumerate(path.Get(), VYR_GlobDirectoryCallback, walk, walk->userdata);
   return entered ? VYR_ENUM_CONTINUE : VYR_ENUM_FAILURE;

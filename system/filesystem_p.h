@@ -9,9 +9,13 @@ const char *VYR_GetExeName();  // null with an error: nobody asks the system for
 // Both parts in one new string, or null with an error. Free it with VYR_FreeMemory.
 char *JoinPath(const char *directory, const char *name);
 
+// The same for a directory, ready to be joined: "" stays empty, "RAM:" too; "a", "a/" and "a//" become "a/".
+char *WithSeparator(const char *path);
+
 // How a walk looks at the tree that it searches.
 using GlobEnumerate = bool (*)(const char *path, VYR_EnumerateDirectoryCallback callback, void *callback_userdata,
                                void *userdata);
+// False ends the walk with an error; what can't be told is no directory.
 using GlobPathInfo = bool (*)(const char *path, VYR_PathInfo *info, void *userdata);
 char **VYR_GlobDirectoryCore(const char *path, const char *pattern, VYR_GlobFlags flags, int *count,
                              GlobEnumerate enumerate, GlobPathInfo get_info, void *userdata);

@@ -14,16 +14,6 @@
 
 static bool SystemError(const char *what, int error) { return VYR_SetError("%s: %s", what, posix::strerror(error)); }
 
-// "" stays empty, "RAM:" too; "a", "a/" and "a//" become "a/".
-static char *WithSeparator(const char *path) {
-  size_t length = strlen(path);
-  while (length > 1 && path[length - 1] == '/' && path[length - 2] == '/') --length;
-  OwnedMemory<char> bare(VYR_DuplicateStringBounded(path, length));
-  if (!bare) return nullptr;
-  bool complete = !length || path[length - 1] == ':' || path[length - 1] == '/';
-  return complete ? bare.Take() : JoinPath(bare.Get(), "/");
-}
-
 static bool IsOwnOrParent(const char *name) { return !strcmp(name, ".") || !strcmp(name, ".."); }
 
 bool VYR_SYS_EnumerateDirectory(const char *path, VYR_EnumerateDirectoryCallback callback, void *userdata) {
@@ -76,7 +66,10 @@ static bool EnumerateOnce(const char *path, VYR_EnumerateDirectoryCallback callb
 
 char **VYR_GlobDirectory(const char *path, const char *pattern, VYR_GlobFlags flags, int *count) {
   const Visit *innermost = nullptr;
-  auto get_info = [](const char *name, VYR_PathInfo *info, void *) { return VYR_GetPathInfo(name, info); };
+  // An entry may be gone by now, or a link that leads nowhere. Any other failure would hide what is below it.
+  auto get_info = [](const char *name, VYR_PathInfo *info, void *) {
+    return VYR_GetPathInfo(name, info) || errno == ENOENT || errno == ELOOP;
+  };
   return VYR_GlobDirectoryCore(path, pattern, flags, count, EnumerateOnce, get_info, &innermost);
 }
 

@@ -7,19 +7,11 @@
 
 #include "base/errors.h"
 #include "base/owner.h"
+#include "system/interface_p.h"
 #include "system/iostream_p.h"
 
 VYR_IOStream *VYR_OpenIO(const VYR_IOStreamInterface *iface, void *userdata) {
-  if (!iface) return InvalidParameter("iface"), nullptr;
-  if (iface->version < sizeof *iface) {
-    VYR_SetError("Invalid interface, should be initialized with VYR_INIT_INTERFACE()");
-    return nullptr;
-  }
-  auto *stream = AllocateRecord<VYR_IOStream>();
-  if (!stream) return nullptr;
-  stream->iface = *iface;
-  stream->userdata = userdata;
-  return stream;
+  return OpenInterface<VYR_IOStream>(iface, userdata);
 }
 
 bool VYR_CloseIO(VYR_IOStream *context) {

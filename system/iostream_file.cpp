@@ -157,10 +157,10 @@ static size_t FileRead(void *userdata, void *buffer, size_t size, VYR_IOStatus *
   return done;
 }
 
-// Moves the handle to where the next write belongs. What has no positions is written on.
+// Moves the handle to where the next write belongs. Without an end to seek, such as in a pipe, that is where it is.
 static bool PrepareWrite(FileStream *file) {
   if (!DropAhead(file)) return false;
-  return !file->append || Seek64(file->handle, 0, OFFSET_END) >= 0 || Seek64(file->handle, 0, OFFSET_CURRENT) < 0;
+  return !file->append || Seek64(file->handle, 0, OFFSET_END) >= 0 || !FileSize(file);
 }
 
 static size_t FileWrite(void *userdata, const void *buffer, size_t size, VYR_IOStatus *status) {

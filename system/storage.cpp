@@ -6,9 +6,9 @@
 #include <cstring>
 
 #include "base/errors.h"
-#include "base/owner.h"
 #include "core/objects.h"
 #include "system/filesystem_p.h"
+#include "system/interface_p.h"
 #include "system/storage_p.h"
 
 struct VYR_Storage {
@@ -17,16 +17,7 @@ struct VYR_Storage {
 };
 
 VYR_Storage *VYR_OpenStorage(const VYR_StorageInterface *iface, void *userdata) {
-  if (!iface) return InvalidParameter("iface"), nullptr;
-  if (iface->version < sizeof *iface) {
-    VYR_SetError("Invalid interface, should be initialized with VYR_INIT_INTERFACE()");
-    return nullptr;
-  }
-  auto *storage = AllocateRecord<VYR_Storage>();
-  if (!storage) return nullptr;
-  storage->iface = *iface;
-  storage->userdata = userdata;
-  return storage;
+  return OpenInterface<VYR_Storage>(iface, userdata);
 }
 
 static bool CheckStorage(const VYR_Storage *storage) { return storage || VYR_SetError("Invalid storage container"); }
@@ -137,7 +128,8 @@ char **VYR_GlobStorageDirectory(VYR_Storage *storage, const char *path, const ch
     return VYR_EnumerateStorageDirectory(static_cast<VYR_Storage *>(userdata), directory, callback, callback_userdata);
   };
   auto get_info = [](const char *name, VYR_PathInfo *info, void *userdata) {
-    return VYR_GetStoragePathInfo(static_cast<VYR_Storage *>(userdata), name, info);
+    VYR_GetStoragePathInfo(static_cast<VYR_Storage *>(userdata), name, info);
+    return true;
   };
   return VYR_GlobDirectoryCore(path, pattern, flags, count, enumerate, get_info, storage);
 }

@@ -1,7 +1,6 @@
 // Storage containers that are directories: each path is put behind the container's own. One thread at a time for each.
 #include <vyr3/iostream.h>
 #include <vyr3/storage.h>
-#include <vyr3/string.h>
 
 #include <cstring>
 
@@ -112,36 +111,25 @@ static constexpr VYR_StorageInterface kWritable = {sizeof kWritable,
                                                    OnTwoPaths<VYR_CopyFile>,
                                                    GenericSpace};
 
-// Takes base, a directory with its separator; null with an error when that is null already.
-static VYR_Storage *OpenAt(char *base, const VYR_StorageInterface &iface) {
-  if (!base) return nullptr;
-  // One separator is enough, and what the system lists begins with one.
-  for (size_t length = strlen(base); length > 1 && base[length - 1] == '/' && base[length - 2] == '/';) {
-    base[--length] = 0;
-  }
-  VYR_Storage *storage = VYR_OpenStorage(&iface, base);
-  if (!storage) VYR_FreeMemory(base);
+// Null with an error, also when there is no path.
+static VYR_Storage *OpenAt(const char *path, const VYR_StorageInterface &iface) {
+  OwnedMemory<char> base(path ? WithSeparator(path) : nullptr);
+  VYR_Storage *storage = base ? VYR_OpenStorage(&iface, base.Get()) : nullptr;
+  if (storage) base.Take();
   return storage;
 }
 
-static char *WithSeparator(const char *path, const char *separators) {
-  size_t length = strlen(path);
-  return JoinPath(path, !length || strchr(separators, path[length - 1]) ? "" : "/");
-}
-
 VYR_Storage *OpenGenericTitleStorage(const char *override) {
-  if (!override) override = VYR_GetBasePath();
-  return OpenAt(override ? WithSeparator(override, "/\\:") : nullptr, kReadOnly);
+  return OpenAt(override ? override : VYR_GetBasePath(), kReadOnly);
 }
 
 VYR_Storage *OpenGenericUserStorage(const char *organization, const char *application) {
-  return OpenAt(VYR_GetPrefPath(organization, application), kWritable);
+  return OpenAt(OwnedMemory<char>(VYR_GetPrefPath(organization, application)).Get(), kWritable);
 }
 
 VYR_Storage *VYR_OpenFileStorage(const char *path) {
   if (!path) path = "";
-  if (*path == '/' || strchr(path, ':')) return OpenAt(WithSeparator(path, "/:"), kWritable);
+  if (*path == '/' || strchr(path, ':')) return OpenAt(path, kWritable);
   OwnedMemory<char> current(VYR_GetCurrentDirectory());
-  OwnedMemory<char> whole(current ? JoinPath(current.Get(), path) : nullptr);
-  return whole ? OpenAt(WithSeparator(whole.Get(), "/:"), kWritable) : nullptr;
+  return OpenAt(OwnedMemory<char>(current ? JoinPath(current.Get(), path) : nullptr).Get(), kWritable);
 }

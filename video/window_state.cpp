@@ -1,5 +1,5 @@
-// Showing, hiding and minimizing windows, and what they look like. What is asked of a hidden window waits in its
-// pending_flags until it is shown. The video thread.
+// Showing, hiding, minimizing and maximizing windows. What is asked of a hidden window waits in its pending_flags until
+// it is shown. The video thread.
 #include "displays_p.h"
 #include "events/events_p.h"
 #include "events/keyboard_p.h"
@@ -132,32 +132,6 @@ bool VYR_RestoreWindow(VYR_Window *window) {
   return device->restore_window
              ? ChangeState(window, device->restore_window, VYR_WINDOW_MINIMIZED | VYR_WINDOW_MAXIMIZED, 0)
              : NotSupported();
-}
-
-// Switches a flag and tells the driver; nothing to do when it is so already.
-static bool SwitchStyle(VYR_Window *window, VYR_WindowFlags flag, bool flag_on,
-                        void (*operation)(VYR_VideoDevice *device, VYR_Window *window, bool on), bool on) {
-  if (!operation) return NotSupported();
-  if (bool(window->flags & flag) == flag_on) return true;
-  window->flags ^= flag;
-  if (flag == VYR_WINDOW_RESIZABLE && !on) window->windowed = window->floating;
-  operation(VYR_GetVideoDevice(), window, on);
-  return true;
-}
-
-bool VYR_SetWindowBordered(VYR_Window *window, bool bordered) {
-  return CheckTopLevelWindow(window) &&
-         SwitchStyle(window, VYR_WINDOW_BORDERLESS, !bordered, VYR_GetVideoDevice()->set_window_bordered, bordered);
-}
-
-bool VYR_SetWindowResizable(VYR_Window *window, bool resizable) {
-  return CheckTopLevelWindow(window) &&
-         SwitchStyle(window, VYR_WINDOW_RESIZABLE, resizable, VYR_GetVideoDevice()->set_window_resizable, resizable);
-}
-
-bool VYR_SetWindowAlwaysOnTop(VYR_Window *window, bool on_top) {
-  return CheckTopLevelWindow(window) &&
-         SwitchStyle(window, VYR_WINDOW_ALWAYS_ON_TOP, on_top, VYR_GetVideoDevice()->set_window_always_on_top, on_top);
 }
 
 // Event watchers run in the middle of each step, and may destroy the window.

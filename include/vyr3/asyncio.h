@@ -59,8 +59,8 @@ bool VYR_LoadFileAsync(const char *file, VYR_AsyncIOQueue *queue, void *userdata
 /* NULL with an error. */
 VYR_AsyncIOQueue *VYR_CreateAsyncIOQueue(void);
 
-/* Waits until all its tasks have ended, and drops their outcomes; NULL is ignored. A close that this queue was given
-   ends when the outcomes of the file's other tasks have been collected, from whatever queue. */
+/* Waits until all its tasks have ended, and drops their outcomes; NULL is ignored. A close that still waits for the
+   outcomes in another queue comes after them, and nobody is told. */
 void VYR_DestroyAsyncIOQueue(VYR_AsyncIOQueue *queue);
 
 /* The next outcome; false when there is none yet. */

@@ -470,7 +470,7 @@ typedef struct VYR_UserEvent {
 
 /* One event, 128 bytes. The type tells which member holds it. Texts stay valid until this thread takes new events. */
 typedef union VYR_Event {
-  VYR_EventType type;
+  uint32_t type; /* a VYR_EventType */
   VYR_CommonEvent common;
   VYR_DisplayEvent display;
   VYR_WindowEvent window;

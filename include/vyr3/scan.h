@@ -1,4 +1,4 @@
-/* Values out of text: %d %i %u %o %x %p %f %s %[ %c %n with * and a width; sizes h l ll I64 z. */
+/* Values out of text: %d %i %u %o %x %p %f %s %[ %c %n with * and a width; sizes hh h l ll I64 z. */
 #ifndef VYR_SCAN_H
 #define VYR_SCAN_H
 #include <stdarg.h>

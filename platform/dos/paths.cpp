@@ -87,7 +87,8 @@ bool MakeRam(const std::string &parent) {
     struct ::stat made;
     // Another program may have taken the folder for an abandoned one before it was locked.
     if (handle >= 0 && !flock(handle, LOCK_EX) && !lstat(folder.c_str(), &made)) {
-      paths.ram = folder, paths.ram_handle = handle, paths.owner = getpid();
+      std::error_code error;
+      paths.ram = fs::canonical(folder, error).string(), paths.ram_handle = handle, paths.owner = getpid();
       mkdir((folder + "/ENV").c_str(), 0700);
       mkdir((folder + "/T").c_str(), 0700);
       return true;

@@ -3,12 +3,17 @@
 #include <proto/threadpool.h>
 
 #include <pthread.h>
+#include <signal.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <chrono>
 #include <condition_variable>
+#include <cstdio>
 #include <deque>
 #include <mutex>
 #include <string>
+#include <thread>
 #include <unordered_set>
 #include <vector>
 
@@ -78,12 +83,36 @@ ThreadPool *CreateThreadPool(size_t stack_size, const char *name, void (*enter)(
   return new ThreadPool(stack_size, name, enter, data);
 }
 
+// Stops tasks for good where they are. Their records and stacks stay, so that what they used may go.
+static void Freeze(const std::vector<pthread_t> &tasks) {
+  static std::atomic<size_t> frozen = 0;
+  const int number = SIGRTMIN + 5;
+  signal(number, [](int) {
+    ++frozen;
+    for (;;) pause();
+  });
+  Forbid();  // so none of them holds it
+  size_t wanted = frozen;
+  for (pthread_t task : tasks) wanted += !pthread_kill(task, number);
+  for (int i = 0; i < 100 && frozen < wanted; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  Permit();
+}
+
 void DeleteThreadPool(ThreadPool *pool) {
   if (!pool) return;
   LetOthersIn others;
   std::unique_lock held(pool->lock);
   pool->closing = true;
   pool->work.notify_all();
+  // A program may also end in one of its items.
+  size_t own = std::erase_if(pool->tasks, [](pthread_t task) { return pthread_equal(task, pthread_self()); });
+  constexpr std::chrono::seconds kPatience(5);
+  if (!pool->ended.wait_for(held, kPatience, [&] { return pool->unfinished.size() <= own; })) {
+    fprintf(stderr, "%s: threads that didn't end were stopped.\n", pool->name.c_str());
+    std::vector<pthread_t> tasks = pool->tasks;
+    held.unlock();
+    return Freeze(tasks);
+  }
   while (!pool->tasks.empty()) {  // items may still queue others
     pthread_t thread = pool->tasks.back();
     pool->tasks.pop_back();
@@ -92,7 +121,7 @@ void DeleteThreadPool(ThreadPool *pool) {
     held.lock();
   }
   held.unlock();
-  delete pool;
+  if (!own) delete pool;
 }
 
 int32_t QueueWorkItem(ThreadPool *pool, void (*function)(void *), void *argument) {

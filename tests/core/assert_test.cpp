@@ -1,4 +1,5 @@
 // Assertions.
+#include <control_intuition.h>
 #include <gtest/gtest.h>
 #include <vyr3/vyr3.h>
 
@@ -31,6 +32,30 @@ TEST_F(Assertions, FollowTheHint) {
   EXPECT_EQ(record.trigger_count, 5u);
   EXPECT_TRUE(record.always_ignore);
   EXPECT_EQ(VYR_GetAssertionReport(), &record);
+}
+
+TEST_F(Assertions, AskTheUserWithoutTheHint) {
+  struct Question {
+    int answer;
+    std::string text;
+  } question;
+  auto answer = [](void *data, const morphos::ShownRequester &requester) {
+    auto *question = static_cast<Question *>(data);
+    question->text = requester.text;
+    return question->answer;
+  };
+  morphos::OnRequester(answer, &question);
+  const int cases[][2] = {{1, VYR_ASSERTION_RETRY}, {2, VYR_ASSERTION_BREAK}, {4, VYR_ASSERTION_IGNORE}};
+  for (auto [button, expected] : cases) {
+    question.answer = button;
+    EXPECT_EQ(Report(), expected);
+  }
+  EXPECT_EQ(question.text, "Assertion failure at function (file.c:12), triggered 3 times:\n  '1 > 2'");
+  EXPECT_FALSE(record.always_ignore);
+  question.answer = 0;  // the rightmost button
+  EXPECT_EQ(Report(), VYR_ASSERTION_IGNORE);
+  EXPECT_TRUE(record.always_ignore);
+  morphos::OnRequester(nullptr, nullptr);
 }
 
 static VYR_AssertionAnswer Retry(const VYR_AssertionRecord *, void *count) {

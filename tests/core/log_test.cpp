@@ -86,6 +86,7 @@ TEST_F(Log, ManyThreadsMayLogAndChangePriorities) {
     threads.emplace_back([i] {
       for (int n = 0; n < 200; ++n) {
         VYR_LogError(VYR_LOG_CATEGORY_APP, "%d", i);
+        VYR_LogTrace(VYR_LOG_CATEGORY_APP, "not even while the priorities change");
         i & 1 ? VYR_ResetLogPriorities() : void(VYR_SetHint("VYR_LOGGING", n & 1 ? "app=info" : "app=warn,30=info"));
       }
       VYR_CleanupTLS();
@@ -93,4 +94,21 @@ TEST_F(Log, ManyThreadsMayLogAndChangePriorities) {
   }
   for (std::thread &thread : threads) thread.join();
   EXPECT_EQ(lines.size(), 800u);
+}
+
+// Both wait for something that the other one has: one for the log's start, one for the lock of the hints.
+TEST_F(Log, StartsWhileACallbackOfAHintLogs) {
+  VYR_Quit();
+  std::thread other;
+  auto log = [](void *other, const char *, const char *, const char *) {
+    *static_cast<std::thread *>(other) = std::thread([] {
+      VYR_Log("other");
+      VYR_CleanupTLS();
+    });
+    VYR_Delay(20);
+    VYR_Log("callback");
+  };
+  VYR_AddHintCallback("ANY", log, &other);
+  other.join();
+  EXPECT_EQ(lines.size(), 2u);
 }

@@ -57,3 +57,19 @@ TEST_F(Pool, EndsAfterItsLastItem) {
   pool = nullptr;
   EXPECT_EQ(done, 3);
 }
+
+#if !defined __SANITIZE_THREAD__  // it wants every thread to end
+// A program whose thread never ended once never ended itself.
+TEST_F(Pool, StopsWhatNeverEnds) {
+  static std::atomic<int> count;
+  auto endless = [](void *) {
+    for (;;) ++count;
+  };
+  QueueWorkItem(pool, endless, nullptr);
+  DeleteThreadPool(pool);
+  pool = nullptr;
+  int stopped = count;
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  EXPECT_EQ(count, stopped);
+}
+#endif

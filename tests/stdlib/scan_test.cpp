@@ -46,6 +46,9 @@ TEST(Scan, Integers) {
   EXPECT_EQ(Scan("70000", "%hd", &small[0]), 1);
   EXPECT_EQ(small[0], 70000 - 65536);
   EXPECT_EQ(small[1], 5);
+  uint8_t color[4] = {0, 0, 0, 5};
+  EXPECT_EQ(Scan("ff8001", "%2hhx%2hhx%2hhx", &color[0], &color[1], &color[2]), 3);
+  EXPECT_EQ(color[0] << 24 | color[1] << 16 | color[2] << 8 | color[3], int(0xFF800105));
   size_t size = 0;
   long number = 0;
   EXPECT_EQ(Scan("123 -456", "%zu %ld", &size, &number), 2);

@@ -121,6 +121,20 @@ TEST(AsyncIO, ReachesBeyondFourGigabytes) {
   VYR_RemovePath(path.c_str());
 }
 
+// A queue that went before the close that it was to report once left that close nowhere to go.
+TEST(AsyncIO, CloseOutlivesItsQueue) {
+  std::string path = TestFile("two", "queues");
+  VYR_AsyncIOQueue *reads = VYR_CreateAsyncIOQueue(), *closes = VYR_CreateAsyncIOQueue();
+  VYR_AsyncIO *file = VYR_AsyncIOFromFile(path.c_str(), "r");
+  char buffer[6];
+  VYR_ReadAsyncIO(file, buffer, 0, sizeof buffer, reads, nullptr);
+  VYR_CloseAsyncIO(file, false, closes, nullptr);
+  VYR_DestroyAsyncIOQueue(closes);
+  EXPECT_EQ(Collect(reads).bytes_transferred, 6u);
+  EXPECT_TRUE(VYR_SaveFile(path.c_str(), "free", 4)) << VYR_GetError();
+  VYR_DestroyAsyncIOQueue(reads);
+}
+
 TEST(AsyncIO, SignalEndsAWait) {
   VYR_AsyncIOQueue *queue = VYR_CreateAsyncIOQueue();
   auto wait = [](void *queue) {

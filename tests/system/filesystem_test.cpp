@@ -1,6 +1,8 @@
 // Directories, searches and whole files, on the host's paths and on the system's.
 #include <control.h>
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <vyr3/vyr3.h>
 
 #include <algorithm>
@@ -68,9 +70,13 @@ TEST(Glob, EndsWhereLinksLeadBack) {
 TEST(Glob, FailsAsAWhole) {
   TemporaryFolder folder;
   folder.Write("a/b/c", "");
-  FailCalls("opendir", 1, 2);
-  EXPECT_EQ(Glob(folder.Path(), nullptr), Names({"?"}));
-  StopFailures();
+  std::filesystem::create_symlink("nowhere", folder / "a/link");
+  EXPECT_EQ(Glob(folder.Path(), nullptr), Names({"a", "a/b", "a/b/c", "a/link"}));
+  for (const char *call : {"opendir", "stat"}) {
+    FailCalls(call, 1, 1);
+    EXPECT_EQ(Glob(folder.Path(), nullptr), Names({"?"})) << call;
+    StopFailures();
+  }
 }
 
 TEST(Directory, IsEnumeratedUntilTheCallbackHasEnough) {
@@ -129,6 +135,10 @@ TEST(Path, IsDescribedRenamedAndRemoved) {
   EXPECT_EQ(info.type, VYR_PATHTYPE_FILE);
   EXPECT_EQ(info.size, 5u);
   EXPECT_NEAR(double(info.modify_time), double(time(nullptr)) * 1e9, 10e9);
+  timespec far[] = {{10'000'000'000, 0}, {10'000'000'000, 0}};  // a date beyond VYR_Time once became one long past
+  utimensat(AT_FDCWD, file.c_str(), far, 0);
+  VYR_GetPathInfo(file.c_str(), &info);
+  EXPECT_EQ(info.modify_time, INT64_MAX);
   EXPECT_FALSE(VYR_RemovePath(folder.Path().c_str()));
   EXPECT_STREQ(VYR_GetError(), "Can't remove path: Directory not empty");
   EXPECT_TRUE(VYR_RenamePath(file.c_str(), moved.c_str()));

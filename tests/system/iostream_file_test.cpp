@@ -179,6 +179,9 @@ TEST(WholeFile, ReportsEachFault) {
   SetFreeSpace(-1);
   FailCalls("Write");
   EXPECT_FALSE(save());
+  ASSERT_TRUE(save());
+  EXPECT_FALSE(VYR_SaveFile(name.c_str(), nullptr, 1));
+  EXPECT_TRUE(folder.Read("file") == text);  // once such a call emptied it
   FailCalls("Close");
   EXPECT_FALSE(save());
   EXPECT_EQ(std::string(VYR_GetError()).find("Error closing datastream"), 0u);
@@ -202,4 +205,21 @@ TEST(FileStream, TellsWhereReadingFails) {
   StopFailures();
   EXPECT_TRUE(VYR_ReadU8(stream, nullptr));
   VYR_CloseIO(stream);
+}
+
+TEST(FileStream, AppendsAtTheEndOrNotAtAll) {
+  TemporaryFolder folder;
+  std::string text(5000, 'x');
+  for (int working_seeks = 0; working_seeks < 3; ++working_seeks) {
+    folder.Write("file", text);
+    VYR_IOStream *stream = morphos_file_open((folder / "file").c_str(), "a+");
+    EXPECT_TRUE(VYR_ReadU16BE(stream, nullptr) && VYR_ReadU16BE(stream, nullptr));
+    FailCalls("Seek", 1000, working_seeks);
+    bool written = VYR_WriteU8(stream, 'A');
+    StopFailures();
+    EXPECT_EQ(written, working_seeks == 2);
+    EXPECT_EQ(VYR_TellIO(stream), written ? 5001 : 4);
+    VYR_CloseIO(stream);
+    EXPECT_TRUE(folder.Read("file") == text + (written ? "A" : ""));
+  }
 }

@@ -109,6 +109,19 @@ TEST(Storage, KeepsFilesOfTheUser) {
   SetAssign("ENVARC", nullptr);
 }
 
+// With two such links the search once took for ever.
+TEST(Storage, SearchEndsWhereLinksLeadBack) {
+  TemporaryFolder folder;
+  folder.Write("a/file", "");
+  std::filesystem::create_directory_symlink("..", folder / "a/up");
+  std::filesystem::create_directory_symlink(".", folder / "a/self");
+  VYR_Storage *storage = VYR_OpenFileStorage(folder.Path().c_str());
+  int count;
+  VYR_FreeMemory(VYR_GlobStorageDirectory(storage, nullptr, nullptr, 0, &count));
+  EXPECT_EQ(count, 4);
+  VYR_CloseStorage(storage);
+}
+
 TEST(Storage, GivesTheTitleItsData) {
   TemporaryFolder folder;
   folder.Write("data/level", "map");

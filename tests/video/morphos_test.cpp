@@ -12,6 +12,8 @@
 #include <atomic>
 #include <cstring>
 #include <functional>
+#include <map>
+#include <random>
 #include <string>
 #include <thread>
 #include <vector>
@@ -335,11 +337,13 @@ TEST_F(MorphOS, IconsComeBackAsWindows) {
     EXPECT_EQ(TakeStates(), (States{VYR_EVENT_WINDOW_HIDDEN, VYR_EVENT_WINDOW_MINIMIZED})) << name;
     EXPECT_EQ(CountAppIcons(), 1) << name;
     EXPECT_TRUE(Has(window, VYR_WINDOW_MINIMIZED)) << name;
+    EXPECT_FALSE(VYR_GetKeyboardFocus()) << name;
     go_back();
     EXPECT_EQ(TakeStates(), (States{VYR_EVENT_WINDOW_RESTORED, VYR_EVENT_WINDOW_SHOWN})) << name;
     EXPECT_EQ(CountAppIcons(), 0) << name;
     EXPECT_FALSE(VYR_GetWindowFlags(window) & (VYR_WINDOW_MINIMIZED | VYR_WINDOW_HIDDEN)) << name;
     EXPECT_EQ(OpaquenessOf(window), UINT32_MAX) << name;
+    EXPECT_EQ(VYR_GetKeyboardFocus(), window) << name;
   }
   VYR_SetWindowBordered(window, true);
   ClickWindow(SystemWindowOf(window), WindowPart::kIconify);
@@ -420,6 +424,13 @@ TEST_F(MorphOS, UsesAllMonitors) {
   EXPECT_EQ(VYR_GetDisplayForWindow(window), first);
   ASSERT_TRUE(VYR_SetWindowPosition(window, right.x + 10, 50));
   EXPECT_EQ(VYR_GetDisplayForWindow(window), second);
+
+  VYR_MaximizeWindow(window);
+  ClickWindow(SystemWindowOf(window), WindowPart::kNextDisplay);
+  Take();
+  VYR_RestoreWindow(window);
+  VYR_SyncWindow(window);
+  EXPECT_EQ(PlaceOf(window), (Place{10, 50, 200, 100})) << "its former place is on the monitor that it left";
 }
 
 TEST_F(MorphOS, FullScreenLosesNoWindow) {
@@ -610,6 +621,22 @@ TEST_F(MorphOS, WatchersMayDestroyAWindowThatIsBeingMade) {
   VYR_RemoveEventWatch(watch, nullptr);
 }
 
+TEST_F(MorphOS, WatchersMayEndVideo) {
+  auto watch = [](void *type, VYR_Event *event) {
+    if (event->type == *static_cast<uint32_t *>(type)) VYR_QuitSubSystem(VYR_INIT_VIDEO);
+    return true;
+  };
+  VYR_Init(VYR_INIT_EVENTS);
+  for (uint32_t type : {VYR_EVENT_WINDOW_CLOSE_REQUESTED, VYR_EVENT_QUIT}) {
+    VYR_AddEventWatch(watch, &type);
+    ClickWindow(SystemWindowOf(Create("Last", 50, 60, 320, 200)), WindowPart::kClose);
+    VYR_PumpEvents();
+    EXPECT_FALSE(VYR_GetCurrentVideoDriver()) << std::hex << type;
+    VYR_RemoveEventWatch(watch, &type);
+    ASSERT_TRUE(VYR_Init(VYR_INIT_VIDEO)) << VYR_GetError();
+  }
+}
+
 TEST_F(MorphOS, TakesWhatTheDesktopSends) {
   VYR_Window *window = Create("Drop", 50, 60, 320, 200);
   Take();
@@ -697,6 +724,61 @@ TEST_F(MorphOS, WaitsWithoutAPollAndWakesUp) {
   EXPECT_TRUE(VYR_WaitEventTimeout(&event, 5000));
   EXPECT_EQ(event.type, VYR_EVENT_KEY_DOWN);
   user.join();
+}
+
+// What flags and events say is what the user sees, whatever came before.
+TEST_F(MorphOS, StatesAgreeAfterAnyHistory) {
+  RestartWithSecondMonitor();
+  VYR_DisplayMode mode;
+  ASSERT_TRUE(VYR_GetClosestFullscreenDisplayMode(VYR_GetPrimaryDisplay(), 640, 480, 0, false, &mode));
+  std::minstd_rand random(getenv("SEED") ? atoi(getenv("SEED")) : 1);
+  auto pick = [&](int count) { return int(random() / 16 % unsigned(count)); };
+  VYR_Window *window;
+  const std::pair<const char *, std::function<void()>> deeds[] = {
+      {"show", [&] { VYR_ShowWindow(window); }},
+      {"hide", [&] { VYR_HideWindow(window); }},
+      {"minimize", [&] { VYR_MinimizeWindow(window); }},
+      {"maximize", [&] { VYR_MaximizeWindow(window); }},
+      {"restore", [&] { VYR_RestoreWindow(window); }},
+      {"fill", [&] { VYR_SetWindowFullscreen(window, pick(3)); }},
+      {"mode", [&] { VYR_SetWindowFullscreenMode(window, &mode); }},
+      {"place",
+       [&] { VYR_SetWindowPosition(window, pick(1700), 60), VYR_SetWindowSize(window, 100 + pick(200), 100); }},
+      {"border", [&] { VYR_SetWindowBordered(window, pick(2)); }},
+      {"icons", [] { SendBrokerCommand(nullptr, CXCMD_DISAPPEAR); }},
+  };
+  for (int round = 0; round < 100; ++round) {
+    VYR_Window *windows[] = {Create("0", 50, 60, 320, 200), Create("1", 1400, 60, 320, 200, VYR_WINDOW_HIDDEN)};
+    std::string history;
+    std::map<VYR_WindowID, bool> shown;
+    for (int step = 0; step < 20 && !HasFailure(); ++step) {
+      const int index = !pick(4);  // mostly the first one
+      const auto &[name, act] = deeds[pick(std::size(deeds))];
+      history += std::string(" ") + name + std::to_string(index);
+      SCOPED_TRACE(history);
+      window = windows[index];
+      act();
+      for (VYR_Window *each : windows) VYR_SyncWindow(each);
+      for (const VYR_Event &event : Take()) {
+        if (event.type == VYR_EVENT_WINDOW_SHOWN) shown[event.window.windowid] = true;
+        if (event.type == VYR_EVENT_WINDOW_HIDDEN) shown[event.window.windowid] = false;
+      }
+      for (VYR_Window *each : windows) {
+        const bool visible = !Has(each, VYR_WINDOW_HIDDEN);
+        EXPECT_EQ(shown[VYR_GetWindowID(each)], visible);
+        const Window *win = SystemWindowOf(each);
+        ASSERT_TRUE(win || !visible);
+        if (!win) continue;
+        EXPECT_EQ(OpaquenessOf(each), visible ? UINT32_MAX : 0);
+        VYR_Rect bounds;
+        VYR_GetDisplayBounds(VYR_GetDisplayForWindow(each), &bounds);
+        EXPECT_EQ(PlaceOf(each),
+                  (Place{bounds.x + win->LeftEdge, win->TopEdge, win->Width - win->BorderLeft - win->BorderRight,
+                         win->Height - win->BorderTop - win->BorderBottom}));
+      }
+    }
+    for (VYR_Window *each : windows) VYR_DestroyWindow(each);
+  }
 }
 
 TEST_F(MorphOS, SurvivesEveryLackOfMemory) {

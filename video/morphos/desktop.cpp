@@ -100,11 +100,12 @@ void MOS_HandleScreenNotify(VYR_VideoDevice *device) {
   for (;;) {
     while (auto *message = static_cast<ScreenNotifyMessage *>(GetMsg(&driver->notify_port))) {
       MOS_TRACE_ENTRY();
+      const bool opened = message->value == 1;
       if (message->value == 0) MOS_HideApp(device);
-      if (message->value == 1) MOS_ShowApp(device);
       ReplyMsg(message);  // the Workbench waits for that
+      if (opened) MOS_ShowApp(device);
     }
-    if (driver->public_screen) return;
+    if (driver->public_screen || driver->ended) return;
     WaitPort(&driver->notify_port);  // nothing to do before the screen is back
   }
 }

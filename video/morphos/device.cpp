@@ -107,7 +107,12 @@ static void FreeDriverData(MOS_VideoData *data) {
 static void MOS_DeleteDevice(VYR_VideoDevice *device) {
   MOS_TRACE_ENTRY();
   if (!device) return;
-  if (device->driver_data) FreeDriverData(DriverData(device));
+  MOS_VideoData *data = DriverData(device);
+  if (data && data->pumps) {
+    data->ended = true;
+    return;
+  }
+  if (data) FreeDriverData(data);
   VYR_FreeMemory(device);
 }
 

@@ -72,6 +72,8 @@ struct MOS_VideoData {
   Task *owner_task = nullptr;
   int wakeup_signal = -1;
   MessageInHand *in_hand = nullptr;
+  int pumps = 0;       // that are running, one within the other
+  bool ended = false;  // an event watcher ended video: the outermost pump frees the device
 };
 
 // VYR_Window::driver_data

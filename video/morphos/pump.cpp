@@ -158,9 +158,8 @@ static void HandleBreak(MOS_VideoData *driver, bool pressed) {
 
 // Signals are cleared before the ports are emptied, so none is lost: what comes later raises its signal again. All
 // ports are looked at even without a signal, since an outer pump may have taken it.
-void MOS_PumpEvents(VYR_VideoDevice *device) {
+static void PumpAll(VYR_VideoDevice *device) {
   MOS_VideoData *driver = DriverData(device);
-  if (FindTask(nullptr) != driver->owner_task) return;
   const uint32_t signals = SetSignal(0, PortSignals(driver) | kBreakSignals);
   if (!driver->app_hidden) {
     MOS_FollowDesktopSize(device);
@@ -173,6 +172,14 @@ void MOS_PumpEvents(VYR_VideoDevice *device) {
   MOS_HandleBrokerMessages(device);
   MOS_CheckWBEvents(device);
   HandleBreak(driver, signals & kBreakSignals);
+}
+
+void MOS_PumpEvents(VYR_VideoDevice *device) {
+  MOS_VideoData *driver = DriverData(device);
+  if (FindTask(nullptr) != driver->owner_task) return;
+  ++driver->pumps;
+  PumpAll(device);
+  if (!--driver->pumps && driver->ended) device->free_device(device);
 }
 
 // Waiting.

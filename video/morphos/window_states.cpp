@@ -88,6 +88,15 @@ void MOS_MaximizeWindow(VYR_VideoDevice *device, VYR_Window *window) {
   VYR_SendWindowEvent(window, VYR_EVENT_WINDOW_MAXIMIZED, 0, 0);
 }
 
+// Where a place on the desktop is on the window's screen. One on another monitor, which the window has left since,
+// keeps its distance from that monitor's corner.
+static VYR_Rect ToScreen(VYR_VideoDevice *device, VYR_Window *window, const VYR_Rect &place) {
+  VYR_Rect bounds = {}, common;
+  VYR_GetDisplayBounds(MOS_GetDisplayForWindow(device, window), &bounds);
+  if (!VYR_GetRectIntersection(&place, &bounds, &common)) VYR_GetDisplayBounds(VYR_GetDisplayForRect(&place), &bounds);
+  return {place.x - bounds.x, place.y - bounds.y, place.w, place.h};
+}
+
 void MOS_RestoreWindow(VYR_VideoDevice *device, VYR_Window *window) {
   MOS_TRACE("wnd 0x%08lx", long(SystemWindow(window)));
   if (!DriverData(window)) return;
@@ -96,10 +105,9 @@ void MOS_RestoreWindow(VYR_VideoDevice *device, VYR_Window *window) {
     return Uniconify(device, window);
   }
   if (!(window->flags & VYR_WINDOW_MAXIMIZED)) return MOS_TRACE("Don't know what to do");
-  VYR_Rect box = window->floating, bounds = {};
+  const VYR_Rect &box = window->floating;
   MOS_TRACE("Restoring '%s' to x %d, y %d, w %d, h %d", window->title, box.x, box.y, box.w, box.h);
-  if (VYR_DisplayID display = MOS_GetDisplayForWindow(device, window)) VYR_GetDisplayBounds(display, &bounds);
-  MOS_MoveSizeWindow(window, {box.x - bounds.x, box.y - bounds.y, box.w, box.h});
+  MOS_MoveSizeWindow(window, ToScreen(device, window, box));
   VYR_SendWindowEvent(window, VYR_EVENT_WINDOW_RESTORED, 0, 0);
 }
 

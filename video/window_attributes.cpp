@@ -1,9 +1,35 @@
-// What else a window can have done to it, mostly by the driver: transparency, shape, relations to other windows, and
-// ways to ask for attention. The video thread.
+// What a window is like, mostly by the driver's doing: border, transparency, shape, relations to other windows, and ways
+// to ask for attention. The video thread.
 #include <vyr3/surface.h>
 
 #include "core/properties_p.h"
 #include "window_p.h"
+
+// Switches a flag and tells the driver; nothing to do when it is so already.
+static bool SwitchStyle(VYR_Window *window, VYR_WindowFlags flag, bool flag_on,
+                        void (*operation)(VYR_VideoDevice *device, VYR_Window *window, bool on), bool on) {
+  if (!operation) return NotSupported();
+  if (bool(window->flags & flag) == flag_on) return true;
+  window->flags ^= flag;
+  if (flag == VYR_WINDOW_RESIZABLE && !on) window->windowed = window->floating;
+  operation(VYR_GetVideoDevice(), window, on);
+  return true;
+}
+
+bool VYR_SetWindowBordered(VYR_Window *window, bool bordered) {
+  return CheckTopLevelWindow(window) &&
+         SwitchStyle(window, VYR_WINDOW_BORDERLESS, !bordered, VYR_GetVideoDevice()->set_window_bordered, bordered);
+}
+
+bool VYR_SetWindowResizable(VYR_Window *window, bool resizable) {
+  return CheckTopLevelWindow(window) &&
+         SwitchStyle(window, VYR_WINDOW_RESIZABLE, resizable, VYR_GetVideoDevice()->set_window_resizable, resizable);
+}
+
+bool VYR_SetWindowAlwaysOnTop(VYR_Window *window, bool on_top) {
+  return CheckTopLevelWindow(window) &&
+         SwitchStyle(window, VYR_WINDOW_ALWAYS_ON_TOP, on_top, VYR_GetVideoDevice()->set_window_always_on_top, on_top);
+}
 
 static float Fraction(float value) { return value < 0 ? 0 : value <= 1 ? value : 1; }  // NaN is 1
 

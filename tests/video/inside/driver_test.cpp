@@ -15,7 +15,7 @@
 static std::string calls;  // of the driver
 static bool answer;
 
-class Services : public testing::Test {
+class Driver : public testing::Test {
  protected:
   void SetUp() override {
     calls.clear();
@@ -33,7 +33,7 @@ class Services : public testing::Test {
   VYR_VideoDevice *device;
 };
 
-TEST_F(Services, OneWindowHoldsTheGrab) {
+TEST_F(Driver, OneWindowHoldsTheGrab) {
   device->set_window_mouse_grab = [](VYR_VideoDevice *, VYR_Window *, bool grabbed) {
     calls += grabbed ? "M" : "m";
     return answer;
@@ -69,7 +69,7 @@ TEST_F(Services, OneWindowHoldsTheGrab) {
   EXPECT_EQ(VYR_GetGrabbedWindow(), nullptr);
 }
 
-TEST_F(Services, RelativeModeFollowsItsWindow) {
+TEST_F(Driver, RelativeModeFollowsItsWindow) {
   VYR_Window *window = Open(), *other = Open();
   EXPECT_TRUE(VYR_SetWindowRelativeMouseMode(window, true));
   EXPECT_FALSE(VYR_MouseRelativeModeEnabled());
@@ -83,7 +83,7 @@ TEST_F(Services, RelativeModeFollowsItsWindow) {
   EXPECT_FALSE(VYR_GetWindowRelativeMouseMode(other));
 }
 
-TEST_F(Services, OpacityIsWhatTheDriverTook) {
+TEST_F(Driver, OpacityIsWhatTheDriverTook) {
   VYR_Window *window = Open();
   EXPECT_FALSE(VYR_SetWindowOpacity(window, 0.5f));
   static float asked;
@@ -101,7 +101,7 @@ TEST_F(Services, OpacityIsWhatTheDriverTook) {
   EXPECT_EQ(VYR_GetWindowOpacity(window), 1);
 }
 
-TEST_F(Services, ParentsAreOnlyThoseThatTheDriverTook) {
+TEST_F(Driver, ParentsAreOnlyThoseThatTheDriverTook) {
   VYR_Window *window = Open(), *parent = Open(), *grandparent = Open();
   EXPECT_FALSE(VYR_SetWindowModal(window, true));
   device->set_window_parent = [](VYR_VideoDevice *, VYR_Window *, VYR_Window *) { return answer; };
@@ -122,7 +122,7 @@ TEST_F(Services, ParentsAreOnlyThoseThatTheDriverTook) {
   EXPECT_EQ(device->windows, nullptr);
 }
 
-TEST_F(Services, ShapesFollowTheWindow) {
+TEST_F(Driver, ShapesFollowTheWindow) {
   device->update_window_shape = [](VYR_VideoDevice *, VYR_Window *, VYR_Surface *shape) {
     calls += shape ? "S" : "s";
     return true;
@@ -138,7 +138,7 @@ TEST_F(Services, ShapesFollowTheWindow) {
   EXPECT_EQ(TakeCalls(), "SSs");
 }
 
-TEST_F(Services, FullscreenWindowsGoAwayWithTheFocus) {
+TEST_F(Driver, FullscreenWindowsGoAwayWithTheFocus) {
   device->minimize_window = [](VYR_VideoDevice *, VYR_Window *) { calls += "minimize "; };
   VYR_DisplayMode mode = device->displays[0]->desktop_mode;
   VYR_AddFullscreenDisplayMode(device->displays[0], &mode);
@@ -159,7 +159,7 @@ TEST_F(Services, FullscreenWindowsGoAwayWithTheFocus) {
   }
 }
 
-TEST_F(Services, MessageBoxesHaveTheInputToThemselves) {
+TEST_F(Driver, MessageBoxesHaveTheInputToThemselves) {
   device->raise_window = [](VYR_VideoDevice *, VYR_Window *) { calls += "raise "; };
   device->show_message_box = [](VYR_VideoDevice *, const VYR_MessageBoxData *data, int *button) {
     calls += data->message;
@@ -186,7 +186,7 @@ TEST_F(Services, MessageBoxesHaveTheInputToThemselves) {
   EXPECT_STREQ(VYR_GetError(), "refused");
 }
 
-TEST_F(Services, TextInputTellsTheDriver) {
+TEST_F(Driver, TextInputTellsTheDriver) {
   device->start_text_input = [](VYR_VideoDevice *, VYR_Window *, VYR_PropertiesID properties) {
     calls += "start" + std::to_string(VYR_GetTextInputCapitalization(properties)) + " ";
     return answer;
@@ -212,7 +212,7 @@ TEST_F(Services, TextInputTellsTheDriver) {
   EXPECT_FALSE(VYR_ScreenKeyboardShown(window));
 }
 
-TEST_F(Services, ATrayKeepsTheApplicationRunning) {
+TEST_F(Driver, ATrayKeepsTheApplicationRunning) {
   VYR_Window *window = Open();
   auto *tray = reinterpret_cast<VYR_Tray *>(&calls);
   EXPECT_TRUE(VYR_RegisterTray(tray));
@@ -224,7 +224,7 @@ TEST_F(Services, ATrayKeepsTheApplicationRunning) {
 }
 
 // Exclusive full screen moves to a display without that mode.
-TEST_F(Services, NewDisplaysHaveModesOfTheirOwn) {
+TEST_F(Driver, NewDisplaysHaveModesOfTheirOwn) {
   VYR_DisplayMode mode = device->displays[0]->desktop_mode;
   mode.w = 800;
   mode.h = 600;

@@ -9,6 +9,7 @@
 #include "core/hints_p.h"
 #include "displays_p.h"
 #include "events/events_p.h"
+#include "events/keyboard_p.h"
 #include "events/main_callbacks_p.h"
 #include "events/mouse_p.h"
 #include "events/window_ref_p.h"
@@ -22,7 +23,10 @@ void VYR_OnWindowShown(VYR_Window *window) {
 
 void VYR_OnWindowHidden(VYR_Window *window) {
   window->pending_flags |= window->flags & (VYR_WINDOW_MAXIMIZED | VYR_WINDOW_FULLSCREEN);
+  const WindowRef ref(window);
   VYR_UpdateFullscreenMode(window, kLeaveFullscreen, false);
+  // The system may leave the keyboard to a window that nobody sees.
+  if (ref.Get() && VYR_GetKeyboardFocus() == window) VYR_SetKeyboardFocus(nullptr);
 }
 
 static bool ChecksDisplay() { return !(VYR_GetVideoDevice()->quirks & kQuirkNoDisplayRecheck); }
