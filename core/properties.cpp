@@ -113,7 +113,7 @@ class LockedSet {
 };
 }  // namespace
 
-bool VYR_InitProperties() {
+static bool VYR_InitProperties() {
   if (!VYR_ShouldInit(&state->init)) return true;
   state->sets = VYR_CreateHashTable(0, true, VYR_HashID, VYR_KeyMatchID, nullptr, nullptr);
   bool made = state->sets;

@@ -8,5 +8,4 @@ struct VYR_Surface;
 bool VYR_SetFreeablePointerProperty(VYR_PropertiesID properties, const char *name, void *value);
 bool VYR_SetSurfaceProperty(VYR_PropertiesID properties, const char *name, VYR_Surface *surface);
 void VYR_DumpProperties(VYR_PropertiesID properties);  // to the log
-bool VYR_InitProperties();
 void VYR_QuitProperties();

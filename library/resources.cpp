@@ -4,7 +4,8 @@
 
 static void ForgetTimer() {
   DeleteMsgPort(resources->timer.reply_port);
-  resources->timer = {};
+  resources->timer.reply_port = nullptr;
+  resources->timer.device = nullptr;
 }
 
 void VYR_OpenTimerDevice() {

@@ -101,7 +101,7 @@ char *VYR_TokenizeString(char *string, const char *delimiters, char **save) {
   if (!string) return nullptr;
   char *token = string + strspn(string, delimiters);
   char *end = token + strcspn(token, delimiters);
-  *save = *end ? end + 1 : end;
-  *end = 0;
-  return end == token ? nullptr : token;
+  if (*end) *end++ = 0;
+  *save = end;
+  return *token ? token : nullptr;
 }

@@ -93,6 +93,7 @@ TEST(String, TokenizesReentrantly) {
   EXPECT_EQ(VYR_TokenizeString(nullptr, ",", &save), nullptr);
   EXPECT_EQ(VYR_TokenizeString(text, nullptr, &save), nullptr);
   EXPECT_EQ(VYR_TokenizeString(text, ",", nullptr), nullptr);
+  EXPECT_STREQ(VYR_TokenizeString(const_cast<char *>("constant"), ",", &save), "constant");  // nothing to cut
 }
 
 static std::u32string Decode(const std::string &text) {

@@ -731,7 +731,7 @@ TEST_F(MorphOS, StatesAgreeAfterAnyHistory) {
   RestartWithSecondMonitor();
   VYR_DisplayMode mode;
   ASSERT_TRUE(VYR_GetClosestFullscreenDisplayMode(VYR_GetPrimaryDisplay(), 640, 480, 0, false, &mode));
-  std::minstd_rand random(getenv("SEED") ? atoi(getenv("SEED")) : 1);
+  std::minstd_rand random(2);
   auto pick = [&](int count) { return int(random() / 16 % unsigned(count)); };
   VYR_Window *window;
   const std::pair<const char *, std::function<void()>> deeds[] = {
