@@ -40,7 +40,7 @@ void VYR_ImportEnvironment(VYR_Environment *environment) {
   bool from_shell = task->type == NT_PROCESS && task->command_line;
   if (!from_shell || !GetProgramName(name, sizeof name) || !*name) {
     if (!task->name) return;
-    VYR_CopyStringBounded(name, task->name, sizeof name);
+    VYR_CopyStringBounded(name, FilePart(task->name), sizeof name);
   }
   const char *program = FilePart(name);
   if (!*program) return;

@@ -141,7 +141,8 @@ void VYR_ClearHashTable(VYR_HashTable *table) {
 }
 
 static uint32_t MixedHash(const VYR_HashTable *table, const void *key) {
-  return table->hash(table->userdata, key) * 0x9E3779B1u;
+  uint32_t hash = table->hash(table->userdata, key) * 0x9E3779B1u;
+  return hash ^ hash >> 16;  // buckets are chosen by the low bits
 }
 
 static Bucket *Find(const VYR_HashTable *table, const void *key, uint32_t hash) {

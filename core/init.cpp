@@ -26,17 +26,16 @@
 struct InitState {
   uint32_t references[32] = {};  // of each flag's bit
   bool quitting = false;
-  VYR_ThreadID video_thread = 0, events_thread = 0;
-  std::atomic<VYR_ThreadID> main_thread = 0;  // this and the next two outlive VYR_Quit
-  std::atomic<bool> main_ready = false;
-  std::atomic<bool> app_logged = false;
+  // Any thread may ask for these. Those from main_thread on outlive VYR_Quit.
+  std::atomic<VYR_ThreadID> video_thread = 0, events_thread = 0, main_thread = 0;
+  std::atomic<bool> main_ready = false, app_logged = false;
 };
 static PerOpener<InitState> state;
 
 struct SubsystemRule {
   uint32_t flag, needs;
   Subsystem SubsystemTable::*part;
-  VYR_ThreadID InitState::*thread;  // who started it, where that matters
+  std::atomic<VYR_ThreadID> InitState::*thread;  // who started it, where that matters
 };
 constexpr SubsystemRule kEvents = {VYR_INIT_EVENTS, 0, &SubsystemTable::events, &InitState::events_thread};
 constexpr SubsystemRule kVideo = {VYR_INIT_VIDEO, VYR_INIT_EVENTS, &SubsystemTable::video, &InitState::video_thread};
@@ -169,6 +168,7 @@ void VYR_Quit() {
   Call(kSubsystems.clean_up_trays);
   VYR_QuitTimers();
   Call(kSubsystems.quit_async_io);
+  VYR_CloseThreadPool();  // waits for the application's threads, which may still use all that follows
   VYR_SetObjectsInvalid();
   VYR_GenerateAssertionReport();
   Call(kSubsystems.quit_pixel_formats);
@@ -179,7 +179,6 @@ void VYR_Quit() {
   VYR_QuitProperties();
   Call(kSubsystems.quit_filesystem);
   VYR_QuitTicks();
-  VYR_CloseThreadPool();
   VYR_QuitEnvironment();
   VYR_QuitTLSData();
   state->quitting = false;
@@ -225,7 +224,10 @@ const char *VYR_GetAppMetadataProperty(const char *key) {
   bool name = !strcmp(key, VYR_PROP_APP_METADATA_NAME), identifier = !strcmp(key, VYR_PROP_APP_METADATA_IDENTIFIER);
   const char *value = name ? VYR_GetHint("VYR_APP_NAME") : identifier ? VYR_GetHint("VYR_APP_ID") : nullptr;
   if (value && *value) return value;
-  value = VYR_GetStringProperty(VYR_GetGlobalProperties(), key, nullptr);
+  VYR_PropertiesID properties = VYR_GetGlobalProperties();
+  VYR_LockProperties(properties);  // another thread may be setting it anew
+  value = VYR_GetPersistentString(VYR_GetStringProperty(properties, key, nullptr));
+  VYR_UnlockProperties(properties);
   if (value && *value) return value;
   if (name) return "VYR Application";
   return strcmp(key, VYR_PROP_APP_METADATA_TYPE) ? value : "application";

@@ -175,8 +175,8 @@ static bool VYR_CheckInitLog() {
 }
 
 void VYR_QuitLog() {
-  if (!VYR_ShouldQuit(&state->init)) return;
   VYR_RemoveHintCallback(kLoggingHint, VYR_LoggingHintChanged, nullptr);
+  if (!VYR_ShouldQuit(&state->init)) return;
   FreeCustomCategories();
   for (char *&prefix : state->prefixes) {
     VYR_FreeMemory(prefix);

@@ -39,7 +39,7 @@ extern PerOpener<OpenerResources> resources;
 void VYR_OpenTimerDevice();
 void VYR_CloseTimerDevice();       // and the thread pool
 ThreadPool *VYR_OpenThreadPool();  // null when threadpool.library is missing
-void VYR_CloseThreadPool();        // when all its threads have ended
+void VYR_CloseThreadPool();        // waits for its threads
 
 // Ends the program through the application's exit hook; without one the task waits for ever.
 [[noreturn]] void VYR_LibExit(int status);

@@ -133,6 +133,13 @@ static bool ApplyNotes(Loader &load) {
   return true;
 }
 
+// Compression makes at most 1032 bytes of one. So a small file can't ask for gigabytes.
+static bool CanHold(VYR_IOStream *stream, double pixels, int color_type, int depth) {
+  constexpr int kChannels[] = {1, 1, 3, 1, 2, 1, 4};
+  int64_t size = VYR_GetIOSize(stream);
+  return size < 0 || pixels * kChannels[color_type] * depth / 8 / 1032 <= double(size);
+}
+
 static bool ReadPicture(Loader &load) {
   const PngFunctions &call = load.call;
   uint8_t signature[8];
@@ -150,6 +157,7 @@ static bool ReadPicture(Loader &load) {
   uint32_t width, height;
   int depth, color_type, interlace;
   call.get_IHDR(load.png, load.info, &width, &height, &depth, &color_type, &interlace, nullptr, nullptr);
+  if (!CanHold(load.stream, double(width) * height, color_type, depth)) return VYR_SetError("Corrupt PNG");
   if (color_type != kPalette && call.get_valid(load.png, load.info, PNG_INFO_TRANSPARENCY)) {
     call.set_tRNS_to_alpha(load.png);
     color_type |= kGrayAlpha;

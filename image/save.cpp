@@ -13,7 +13,8 @@ bool IMG_CheckSurfaceForSave(VYR_Surface *surface) {
   if (IsIndexed(surface->format) && !VYR_GetSurfacePalette(surface)) {
     return VYR_SetError("Indexed surfaces must have a palette");
   }
-  return (surface->w > 0 && surface->h > 0) || VYR_SetError("An empty surface can't be saved");
+  bool has_pixels = surface->pixels || surface->flags & VYR_SURFACE_MUST_LOCK;  // which hides them
+  return (surface->w > 0 && surface->h > 0 && has_pixels) || VYR_SetError("An empty surface can't be saved");
 }
 
 static const ImageFormat *FindWriter(const char *type) {

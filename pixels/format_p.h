@@ -7,7 +7,6 @@
 #include "base/bytes.h"
 #include "base/pixel_format.h"
 
-struct VYR_HashTable;
 struct VYR_Surface;
 
 // A pixel in memory as its value: 1, 2 and 4 bytes are a host word, of 3 the first is the most significant.
@@ -74,7 +73,15 @@ extern const uint8_t *const VYR_BitExpansionTables[9];
 
 uint8_t VYR_FindColor(const VYR_Palette *palette, uint8_t r, uint8_t g, uint8_t b, uint8_t a);
 void VYR_Fill332Palette(VYR_Palette *palette);
-uint8_t VYR_LookupRGBAColor(VYR_HashTable *lookup, uint32_t rgba, const VYR_Palette *palette);
+
+// Remembers the indices of colours that were looked for lately. All zeros at first; for one state of one palette.
+// A photograph has too many colours to remember them all: searching is faster than looking far into memory.
+struct ColorMemo {
+  struct Entry {
+    uint32_t rgba, found;  // found: 1 + the index
+  } entries[1024];
+};
+uint8_t VYR_LookupRGBAColor(ColorMemo *memo, uint32_t rgba, const VYR_Palette *palette);
 void VYR_DetectPaletteAlpha(const VYR_Palette *palette, bool *opaque, bool *alpha_used);
 bool VYR_PaletteMatches(const VYR_Palette *a, const VYR_Palette *b);
 

@@ -3,7 +3,6 @@
 
 #include <utility>
 
-#include "core/hash_table.h"
 #include "pixels/format_p.h"
 #include "pixels/surface_p.h"
 
@@ -15,7 +14,7 @@ void VYR_InvalidateMap(VYR_BlitMap *map) {
   map->blit = map->other_blit = nullptr;
   VYR_FreeMemory(info.palette_map);
   info.palette_map = nullptr;
-  VYR_DestroyHashTable(info.palette_lookup);
+  VYR_FreeMemory(info.palette_lookup);
   info.palette_lookup = nullptr;
 }
 
@@ -80,7 +79,7 @@ static bool MakeTables(SurfaceRecord *source, const SurfaceRecord *destination) 
     return true;
   }
   if (to_index) {
-    map.info.palette_lookup = VYR_CreateHashTable(0, false, VYR_HashID, VYR_KeyMatchID, nullptr, nullptr);
+    map.info.palette_lookup = AllocateRecord<ColorMemo>();
     return map.info.palette_lookup != nullptr;
   }
   map.identity = source->fmt == destination->fmt;

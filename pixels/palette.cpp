@@ -2,8 +2,10 @@
 #include <vyr3/memory.h>
 #include <vyr3/surface.h>
 
+#include <algorithm>
+
 #include "base/numbers.h"
-#include "core/hash_table.h"
+#include "base/wide.h"
 #include "pixels/format_p.h"
 #include "pixels/surface_p.h"
 
@@ -42,20 +44,21 @@ void VYR_DestroyPalette(VYR_Palette *palette) {
   VYR_FreeMemory(palette);
 }
 
-static uint32_t Square(int difference) { return uint32_t(difference * difference); }
-
-uint8_t VYR_FindColor(const VYR_Palette *palette, uint8_t r, uint8_t g, uint8_t b, uint8_t a) {
-  uint32_t best = 0xFFFFFFFF;
-  int result = 0;
-  for (int i = 0; i < palette->ncolors; i++) {
-    VYR_Color c = palette->colors[i];
-    uint32_t distance = Square(c.r - r) + Square(c.g - g) + Square(c.b - b) + Square(c.a - a);
-    if (distance >= best) continue;
-    best = distance;
-    result = i;
-    if (!distance) break;
+// Of the first 256 colours, since the result is a byte. Colours are taken as words, in whatever byte order, and their
+// indices go along in the distances: so the compiler can compare many at a time.
+WIDE_VECTORS uint8_t VYR_FindColor(const VYR_Palette *palette, uint8_t r, uint8_t g, uint8_t b, uint8_t a) {
+  const VYR_Color color = {r, g, b, a}, *colors = palette->colors;
+  const uint32_t wanted = LoadWord<uint32_t>(&color);
+  uint32_t best = palette->ncolors > 0 ? 0xFFFFFFFF : 0;
+  for (int i = 0, count = std::min(palette->ncolors, 256); i < count; i++) {
+    uint32_t word = LoadWord<uint32_t>(colors + i), distance = 0;
+    for (int shift = 0; shift < 32; shift += 8) {
+      int difference = int(word >> shift & 255) - int(wanted >> shift & 255);
+      distance += uint32_t(difference * difference);
+    }
+    best = std::min(best, distance << 8 | uint32_t(i));
   }
-  return uint8_t(result);
+  return uint8_t(best);
 }
 
 void VYR_Fill332Palette(VYR_Palette *palette) {
@@ -65,13 +68,14 @@ void VYR_Fill332Palette(VYR_Palette *palette) {
     palette->colors[i] = {wide[i >> 5], wide[i >> 2 & 7], uint8_t((i & 3) * 85), 255};
 }
 
-uint8_t VYR_LookupRGBAColor(VYR_HashTable *lookup, uint32_t rgba, const VYR_Palette *palette) {
+uint8_t VYR_LookupRGBAColor(ColorMemo *memo, uint32_t rgba, const VYR_Palette *palette) {
   if (!palette) return 0;
-  const void *found;
-  if (VYR_FindInHashTable(lookup, HashNumber(rgba), &found)) return uint8_t(FromHash(found));
-  uint8_t index = VYR_FindColor(palette, uint8_t(rgba >> 24), uint8_t(rgba >> 16), uint8_t(rgba >> 8), uint8_t(rgba));
-  VYR_InsertIntoHashTable(lookup, HashNumber(rgba), HashNumber(index), true);
-  return index;
+  ColorMemo::Entry &entry = memo->entries[rgba * 0x9E3779B1u >> 22];
+  if (!entry.found || entry.rgba != rgba) {
+    uint8_t r = uint8_t(rgba >> 24), g = uint8_t(rgba >> 16), b = uint8_t(rgba >> 8), a = uint8_t(rgba);
+    entry = {rgba, VYR_FindColor(palette, r, g, b, a) + 1u};
+  }
+  return uint8_t(entry.found - 1);
 }
 
 void VYR_DetectPaletteAlpha(const VYR_Palette *palette, bool *opaque, bool *alpha_used) {

@@ -14,16 +14,15 @@
 #include <emmintrin.h>
 #endif
 
-// 0 to 3 for multiples of 90 degrees, else -1.
-static int QuarterTurns(double angle, double stretch) {
+int QuarterTurns(double angle) {
   double turns = angle / 90;
-  return turns == VYR_Truncate(turns) && stretch == 1 ? int(VYR_Modulo(turns, 4) + 4) & 3 : -1;
+  return turns == VYR_Truncate(turns) ? int(VYR_Modulo(turns, 4) + 4) & 3 : -1;
 }
 
 void VYR_ComputeRotatedRect(int width, int height, double angle, const VYR_FPoint *centre, VYR_Rect *rect,
                             double *cosine, double *sine, double stretch) {
   static constexpr int kCosine[4] = {1, 0, -1, 0};
-  int turns = QuarterTurns(angle, stretch);
+  int turns = stretch == 1 ? QuarterTurns(angle) : -1;
   double radians = angle * 0.017453292519943295;
   double c = turns < 0 ? VYR_Cosine(radians) : kCosine[turns],
          s = turns < 0 ? VYR_Sine(radians) : kCosine[(turns + 3) & 3];
@@ -81,7 +80,7 @@ TurnedPicture::TurnedPicture(const PixelBlock &picture, const Turn &turn, const 
       centre_(turn.centre),
       flip_x_(turn.flip_x),
       flip_y_(turn.flip_y),
-      quarters_(QuarterTurns(turn.angle, turn.stretch)) {
+      quarters_(turn.stretch == 1 ? QuarterTurns(turn.angle) : -1) {
   VYR_Rect whole;
   double cosine, sine;
   VYR_ComputeRotatedRect(picture.w, picture.h, turn.angle, &turn.centre, &whole, &cosine, &sine, turn.stretch);

@@ -2,6 +2,9 @@
 #pragma once
 #include <vyr3/surface.h>
 
+// 0 to 3 for multiples of 90 degrees, which move whole pixels; else -1.
+int QuarterTurns(double angle);
+
 // The rectangle around a picture of this size after it is turned by angle degrees about centre, and the cosine and the
 // negated sine of that angle. stretch: how much wider than high the picture was made before; it is turned as if that
 // came afterwards.

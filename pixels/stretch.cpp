@@ -154,6 +154,8 @@ bool VYR_StretchSurface(VYR_Surface *source, const VYR_Rect *source_rect, VYR_Su
   if (!Contains(source, from)) return VYR_SetError("Invalid source blit rectangle");
   if (!Contains(destination, to)) return VYR_SetError("Invalid destination blit rectangle");
   if (to.w <= 0 || to.h <= 0 || from.w <= 0 || from.h <= 0) return true;
+  if (!PixelsOf(Inside(source))) return InvalidParameter("src");
+  if (!PixelsOf(Inside(destination))) return InvalidParameter("dst");
   if (std::max({from.w, from.h, to.w, to.h}) >= 65536) return VYR_SetError("Size too large for scaling");
 
   SurfaceView plain(Inside(source));

@@ -5,7 +5,7 @@
 #include "base/errors.h"
 #include "base/owner.h"
 
-struct VYR_HashTable;
+struct ColorMemo;
 struct SurfaceRecord;
 
 using OwnedSurface = Owner<VYR_Surface, VYR_DestroySurface>;
@@ -46,7 +46,7 @@ struct VYR_BlitInfo {
   const VYR_PixelFormatDetails *dst_fmt;  // null: the map has to be made anew
   const VYR_Palette *dst_pal;
   uint8_t *palette_map;           // indexed sources: 256 pixels of the destination
-  VYR_HashTable *palette_lookup;  // indexed destinations: remembers colour -> index
+  ColorMemo *palette_lookup;      // indexed destinations
   uint32_t flags;                 // from here on: settings of the source surface, kept for good
   uint32_t colorkey;
   uint8_t r, g, b, a;

@@ -43,8 +43,8 @@ const char *VYR_GetRenderDriverName(int index) {
 }
 
 void VYR_SetupRendererColorspace(VYR_Renderer *renderer, VYR_PropertiesID properties) {
-  renderer->output_colorspace =
-      VYR_Colorspace(VYR_GetNumberProperty(properties, "VYR.renderer.create.output_colorspace", VYR_COLORSPACE_SRGB));
+  renderer->output_colorspace = VYR_Colorspace(
+      VYR_GetNumberProperty(properties, VYR_PROP_RENDERER_CREATE_OUTPUT_COLORSPACE, VYR_COLORSPACE_SRGB));
 }
 
 bool VYR_AddSupportedTextureFormat(VYR_Renderer *renderer, VYR_PixelFormat format) {
@@ -55,7 +55,7 @@ bool VYR_AddSupportedTextureFormat(VYR_Renderer *renderer, VYR_PixelFormat forma
   renderer->texture_formats[count] = format;
   renderer->texture_formats[count + 1] = VYR_PIXELFORMAT_UNKNOWN;
   renderer->num_texture_formats = int(count + 1);
-  return VYR_SetPointerProperty(PropertiesOf(renderer), "VYR.renderer.texture_formats", grown);
+  return VYR_SetPointerProperty(PropertiesOf(renderer), VYR_PROP_RENDERER_TEXTURE_FORMATS, grown);
 }
 
 void UpdateColorScale(VYR_Renderer *renderer) {
@@ -74,9 +74,9 @@ static void UpdateHDR(VYR_Renderer *renderer) {
   bool linear = renderer->output_colorspace == VYR_COLORSPACE_SRGB_LINEAR;
   renderer->SDR_white_point = linear ? VYR_GetFloatProperty(window, "VYR.window.SDR_white_level", 1) : 1;
   renderer->HDR_headroom = linear ? VYR_GetFloatProperty(window, "VYR.window.HDR_headroom", 1) : 1;
-  VYR_SetBooleanProperty(properties, "VYR.renderer.HDR_enabled", renderer->HDR_headroom > 1);
-  VYR_SetFloatProperty(properties, "VYR.renderer.SDR_white_point", renderer->SDR_white_point);
-  VYR_SetFloatProperty(properties, "VYR.renderer.HDR_headroom", renderer->HDR_headroom);
+  VYR_SetBooleanProperty(properties, VYR_PROP_RENDERER_HDR_ENABLED, renderer->HDR_headroom > 1);
+  VYR_SetFloatProperty(properties, VYR_PROP_RENDERER_SDR_WHITE_POINT, renderer->SDR_white_point);
+  VYR_SetFloatProperty(properties, VYR_PROP_RENDERER_HDR_HEADROOM, renderer->HDR_headroom);
   UpdateColorScale(renderer);
 }
 
@@ -167,9 +167,10 @@ static bool Publish(VYR_Renderer *renderer, VYR_Surface *surface) {
   if (!properties) return false;
   VYR_SetStringProperty(properties, "VYR.renderer.name", renderer->name);
   if (renderer->window) VYR_SetPointerProperty(properties, "VYR.renderer.window", renderer->window);
-  if (surface) VYR_SetPointerProperty(properties, "VYR.renderer.surface", surface);
-  VYR_SetNumberProperty(properties, "VYR.renderer.output_colorspace", renderer->output_colorspace);
-  return VYR_SetBooleanProperty(properties, "VYR.renderer.texture_wrapping", !renderer->npot_texture_wrap_unsupported);
+  if (surface) VYR_SetPointerProperty(properties, VYR_PROP_RENDERER_SURFACE, surface);
+  VYR_SetNumberProperty(properties, VYR_PROP_RENDERER_OUTPUT_COLORSPACE, renderer->output_colorspace);
+  return VYR_SetBooleanProperty(properties, VYR_PROP_RENDERER_TEXTURE_WRAPPING,
+                                !renderer->npot_texture_wrap_unsupported);
 }
 
 static bool JoinWindow(VYR_Renderer *renderer) {
@@ -206,16 +207,17 @@ static bool FillRenderer(VYR_Renderer *renderer, VYR_Window *window, VYR_Surface
   renderer->SDR_white_point = renderer->HDR_headroom = renderer->desired_color_scale = renderer->color_scale = 1;
   if (!Publish(renderer, surface) || (window && !JoinWindow(renderer))) return false;
   VYR_SetRenderViewport(renderer, nullptr);
-  VYR_SetRenderVSync(renderer, int(VYR_GetNumberProperty(properties, "VYR.renderer.create.present_vsync", 0)));
+  VYR_SetRenderVSync(renderer, int(VYR_GetNumberProperty(properties, VYR_PROP_RENDERER_CREATE_PRESENT_VSYNC, 0)));
   renderer->simulate_vsync_interval_ns = FrameInterval(window);
   return true;
 }
 
 VYR_Renderer *VYR_CreateRendererWithProperties(VYR_PropertiesID properties) {
-  auto *window = static_cast<VYR_Window *>(VYR_GetPointerProperty(properties, "VYR.renderer.create.window", nullptr));
+  auto *window =
+      static_cast<VYR_Window *>(VYR_GetPointerProperty(properties, VYR_PROP_RENDERER_CREATE_WINDOW, nullptr));
   auto *surface =
-      static_cast<VYR_Surface *>(VYR_GetPointerProperty(properties, "VYR.renderer.create.surface", nullptr));
-  const char *names = VYR_GetStringProperty(properties, "VYR.renderer.create.name", nullptr);
+      static_cast<VYR_Surface *>(VYR_GetPointerProperty(properties, VYR_PROP_RENDERER_CREATE_SURFACE, nullptr));
+  const char *names = VYR_GetStringProperty(properties, VYR_PROP_RENDERER_CREATE_NAME, nullptr);
   if (window && surface) return VYR_SetError("A renderer can't target both a window and surface"), nullptr;
   if (!window && !surface && (!names || strcmp(names, "gpu"))) return InvalidParameter("window"), nullptr;
   if (window && VYR_WindowHasSurface(window)) return VYR_SetError("Surface already associated with window"), nullptr;
@@ -225,7 +227,7 @@ VYR_Renderer *VYR_CreateRendererWithProperties(VYR_PropertiesID properties) {
   if (!renderer) return nullptr;
   const char *vsync = VYR_GetHint("VYR_RENDER_VSYNC");
   if (vsync && *vsync) {
-    VYR_SetNumberProperty(properties, "VYR.renderer.create.present_vsync",
+    VYR_SetNumberProperty(properties, VYR_PROP_RENDERER_CREATE_PRESENT_VSYNC,
                           VYR_GetHintBoolean("VYR_RENDER_VSYNC", true));
   }
   if (!VYR_SetObjectValid(renderer, VYR_OBJECT_RENDERER, true)) {
@@ -250,7 +252,7 @@ class Request {
   ~Request() { VYR_DestroyProperties(properties_); }
   Request &Point(const char *name, void *value) { return VYR_SetPointerProperty(properties_, name, value), *this; }
   Request &Name(const char *name) {
-    return VYR_SetStringProperty(properties_, "VYR.renderer.create.name", name), *this;
+    return VYR_SetStringProperty(properties_, VYR_PROP_RENDERER_CREATE_NAME, name), *this;
   }
   VYR_Renderer *Create() { return VYR_CreateRendererWithProperties(properties_); }
 
@@ -260,18 +262,18 @@ class Request {
 }  // namespace
 
 VYR_Renderer *VYR_CreateRenderer(VYR_Window *window, const char *name) {
-  return Request().Point("VYR.renderer.create.window", window).Name(name).Create();
+  return Request().Point(VYR_PROP_RENDERER_CREATE_WINDOW, window).Name(name).Create();
 }
 
 VYR_Renderer *VYR_CreateSoftwareRenderer(VYR_Surface *surface) {
   if (!surface) return InvalidParameter("surface"), nullptr;
-  return Request().Point("VYR.renderer.create.surface", surface).Create();
+  return Request().Point(VYR_PROP_RENDERER_CREATE_SURFACE, surface).Create();
 }
 
 VYR_Renderer *VYR_CreateGPURenderer(VYR_GPUDevice *device, VYR_Window *window) {
   return Request()
       .Point("VYR.renderer.create.gpu.device", device)
-      .Point("VYR.renderer.create.window", window)
+      .Point(VYR_PROP_RENDERER_CREATE_WINDOW, window)
       .Name("gpu")
       .Create();
 }
@@ -378,8 +380,10 @@ void VYR_DestroyRendererWithoutFreeing(VYR_Renderer *renderer) {
   VYR_DestroyProperties(renderer->props);
 }
 
+// Many programs end their objects in an order of their own, after VYR_Quit even: so this checks more than the hint
+// asks.
 void VYR_DestroyRenderer(VYR_Renderer *renderer) {
-  if (!CheckHandle(renderer)) return;
+  if (!VYR_ObjectValid(renderer, VYR_OBJECT_RENDERER)) return void(InvalidParameter("renderer"));
   if (!renderer->destroyed) VYR_DestroyRendererWithoutFreeing(renderer);
   for (VYR_Renderer **link = &renderers->first; *link; link = &(*link)->next) {
     if (*link != renderer) continue;

@@ -120,7 +120,7 @@ static bool CheckRequest(const VYR_Renderer *renderer, const TextureRequest &req
     return VYR_SetError("Palettized textures can't be render targets");
   }
   if (request.w < 1 || request.h < 1) return VYR_SetError("Texture dimensions can't be 0");
-  int limit = int(VYR_GetNumberProperty(renderer->props, "VYR.renderer.max_texture_size", 0));
+  int limit = int(VYR_GetNumberProperty(renderer->props, VYR_PROP_RENDERER_MAX_TEXTURE_SIZE, 0));
   if (!limit || (request.w <= limit && request.h <= limit)) return true;
   return VYR_SetError("Texture dimensions are limited to %dx%d", limit, limit);
 }
@@ -137,14 +137,14 @@ static void PrepareView(RenderTexture *texture) {
 
 static bool Publish(RenderTexture *texture) {
   VYR_PropertiesID properties = VYR_GetTextureProperties(texture);
-  return VYR_SetNumberProperty(properties, "VYR.texture.colorspace", texture->colorspace) &&
-         VYR_SetNumberProperty(properties, "VYR.texture.format", texture->format) &&
-         VYR_SetNumberProperty(properties, "VYR.texture.access", texture->access) &&
-         VYR_SetNumberProperty(properties, "VYR.texture.width", texture->w) &&
-         VYR_SetNumberProperty(properties, "VYR.texture.height", texture->h) &&
-         VYR_SetFloatProperty(properties, "VYR.texture.SDR_white_point", texture->SDR_white_point) &&
+  return VYR_SetNumberProperty(properties, VYR_PROP_TEXTURE_COLORSPACE, texture->colorspace) &&
+         VYR_SetNumberProperty(properties, VYR_PROP_TEXTURE_FORMAT, texture->format) &&
+         VYR_SetNumberProperty(properties, VYR_PROP_TEXTURE_ACCESS, texture->access) &&
+         VYR_SetNumberProperty(properties, VYR_PROP_TEXTURE_WIDTH, texture->w) &&
+         VYR_SetNumberProperty(properties, VYR_PROP_TEXTURE_HEIGHT, texture->h) &&
+         VYR_SetFloatProperty(properties, VYR_PROP_TEXTURE_SDR_WHITE_POINT, texture->SDR_white_point) &&
          (texture->HDR_headroom <= 0 ||
-          VYR_SetFloatProperty(properties, "VYR.texture.HDR_headroom", texture->HDR_headroom));
+          VYR_SetFloatProperty(properties, VYR_PROP_TEXTURE_HDR_HEADROOM, texture->HDR_headroom));
 }
 
 static bool Fill(RenderTexture *texture, VYR_PropertiesID properties) {
@@ -203,17 +203,18 @@ VYR_Texture *VYR_CreateTextureWithProperties(VYR_Renderer *renderer, VYR_Propert
   auto number = [=](const char *name, int64_t fallback) {
     return int(std::clamp<int64_t>(VYR_GetNumberProperty(properties, name, fallback), INT_MIN, INT_MAX));
   };
-  VYR_PixelFormat format = ChosenFormat(renderer, VYR_PixelFormat(number("VYR.texture.create.format", 0)));
+  VYR_PixelFormat format = ChosenFormat(renderer, VYR_PixelFormat(number(VYR_PROP_TEXTURE_CREATE_FORMAT, 0)));
   VYR_Colorspace usual = VYR_GetDefaultColorspaceForFormat(format);
-  TextureRequest request(format, VYR_TextureAccess(number("VYR.texture.create.access", VYR_TEXTUREACCESS_STATIC)),
-                         number("VYR.texture.create.width", 0), number("VYR.texture.create.height", 0),
-                         VYR_Colorspace(number("VYR.texture.create.colorspace", usual)));
-  for (auto [name, value] : {std::pair{"VYR.texture.create.SDR_white_point", &request.SDR_white_point},
-                             std::pair{"VYR.texture.create.HDR_headroom", &request.HDR_headroom}}) {
+  TextureRequest request(format, VYR_TextureAccess(number(VYR_PROP_TEXTURE_CREATE_ACCESS, VYR_TEXTUREACCESS_STATIC)),
+                         number(VYR_PROP_TEXTURE_CREATE_WIDTH, 0), number(VYR_PROP_TEXTURE_CREATE_HEIGHT, 0),
+                         VYR_Colorspace(number(VYR_PROP_TEXTURE_CREATE_COLORSPACE, usual)));
+  for (auto [name, value] : {std::pair{VYR_PROP_TEXTURE_CREATE_SDR_WHITE_POINT, &request.SDR_white_point},
+                             std::pair{VYR_PROP_TEXTURE_CREATE_HDR_HEADROOM, &request.HDR_headroom}}) {
     *value = VYR_GetFloatProperty(properties, name, *value);
   }
   RenderTexture *texture = MakeTexture(renderer, request, properties);
-  auto *palette = static_cast<VYR_Palette *>(VYR_GetPointerProperty(properties, "VYR.texture.create.palette", nullptr));
+  auto *palette =
+      static_cast<VYR_Palette *>(VYR_GetPointerProperty(properties, VYR_PROP_TEXTURE_CREATE_PALETTE, nullptr));
   if (!texture || !palette || !IsIndexed(format) || VYR_SetTexturePalette(texture, palette)) return texture;
   VYR_DestroyTexture(texture);
   return nullptr;
@@ -314,8 +315,10 @@ bool VYR_GetTextureScaleMode(VYR_Texture *texture, VYR_ScaleMode *mode) {
 
 // ---- The end
 
+// The texture may have gone with its window: whatever the hint asks, that is checked here.
 void VYR_DestroyTexture(VYR_Texture *texture) {
-  if (CheckTexture(texture) && --texture->refcount <= 0) VYR_DestroyTextureInternal(Inside(texture), false);
+  if (!VYR_ObjectValid(texture, VYR_OBJECT_TEXTURE)) return void(InvalidParameter("texture"));
+  if (--texture->refcount <= 0) VYR_DestroyTextureInternal(Inside(texture), false);
 }
 
 void VYR_DestroyTextureInternal(RenderTexture *texture, bool is_destroying) {

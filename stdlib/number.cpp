@@ -55,6 +55,7 @@ static bool IsHuge(const char *first, const char *last, char exponent_mark) {
     if (digits && !fraction) ++place;
     if (fraction && !digits) --place;
   }
+  if (exponent_mark == 'p') place *= 4;  // bits in a hexadecimal digit
   return place + (first < last ? VYR_ParseLong(first + 1, nullptr, 10) : 0) > 0;
 }
 

@@ -153,7 +153,9 @@ class Scanner {
     double value = 0, unit = 1;
     for (; IsDigit(*p); ++p) value = value * 10 + (*p - '0');
     if (*p == '.')
-      for (++p; IsDigit(*p); ++p) value += (*p - '0') / (unit *= 10);
+      for (++p; IsDigit(*p); ++p)
+        if (value < 1e17) value = value * 10 + (*p - '0'), unit *= 10;  // a double holds no more digits
+    value /= unit;  // one rounding only, so that 2.016 is the number that the compiler makes of it
     text_ = p;
     if (!conversion.to) return;
     if (negative) value = -value;

@@ -3,6 +3,8 @@
 #include <vyr3/surface.h>
 
 #include "core/properties_p.h"
+#include "events/events_p.h"
+#include "events/window_ref_p.h"
 #include "window_p.h"
 
 // Switches a flag and tells the driver; nothing to do when it is so already.
@@ -11,8 +13,12 @@ static bool SwitchStyle(VYR_Window *window, VYR_WindowFlags flag, bool flag_on,
   if (!operation) return NotSupported();
   if (bool(window->flags & flag) == flag_on) return true;
   window->flags ^= flag;
-  if (flag == VYR_WINDOW_RESIZABLE && !on) window->windowed = window->floating;
+  const WindowRef ref(window);
+  bool restored = flag == VYR_WINDOW_RESIZABLE && !on;
+  if (restored) window->windowed = window->floating;
   operation(VYR_GetVideoDevice(), window, on);
+  if (restored && ref.Get() && window->flags & VYR_WINDOW_MAXIMIZED)
+    VYR_SendWindowEvent(window, VYR_EVENT_WINDOW_RESTORED, 0, 0);
   return true;
 }
 

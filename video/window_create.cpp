@@ -74,7 +74,7 @@ static WindowRequest ReadRequest(VYR_PropertiesID properties) {
 }
 
 static bool CheckType(const VYR_VideoDevice *device, WindowRequest *request) {
-  bool has_parent = AcceptsObject(request->parent, VYR_OBJECT_WINDOW);
+  bool has_parent = AcceptsObject(request->parent, VYR_OBJECT_WINDOW) && !request->parent->is_destroying;
   if (request->flags & VYR_WINDOW_MODAL && !has_parent)
     return VYR_SetError("Modal windows must specify a parent window");
   if (request->flags & kPopupFlags) {

@@ -52,6 +52,8 @@ static void Unlink(VYR_VideoDevice *device, VYR_Window *window) {
 
 void VYR_DestroyWindow(VYR_Window *window) {
   if (!CheckWindow(window)) return;
+  // Whatever the hint asks: its parent may have taken it along.
+  if (!VYR_ObjectValid(window, VYR_OBJECT_WINDOW)) return void(VYR_SetError("Invalid window"));
   const WindowRef ref(window);
   bool announced = window->is_destroying;
   window->is_destroying = true;

@@ -110,9 +110,9 @@ bool VYR_GetWindowSize(VYR_Window *window, int *w, int *h) {
   return CheckWindow(window) && Answer(w, h, window->w, window->h);
 }
 
-// After a change of limits.
+// After a change of limits. A maximized window keeps the size to come back to.
 static bool RenewSize(VYR_Window *window) {
-  const VYR_Rect &size = WantedSize(window);
+  const VYR_Rect &size = window->last_size_pending ? window->pending : window->floating;
   return VYR_SetWindowSize(window, size.w, size.h);
 }
 

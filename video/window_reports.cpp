@@ -5,6 +5,7 @@
 #include <vyr3/string.h>
 
 #include <initializer_list>
+#include <utility>
 
 #include "core/hints_p.h"
 #include "displays_p.h"
@@ -16,9 +17,9 @@
 #include "window_p.h"
 
 void VYR_OnWindowShown(VYR_Window *window) {
-  const WindowRef ref(window);
-  if (!IsPopup(window)) VYR_ApplyWindowFlags(window, window->pending_flags);
-  if (ref.Get()) window->pending_flags = 0;
+  // Cleared first: it may hide again at once, and then others wait.
+  const VYR_WindowFlags flags = std::exchange(window->pending_flags, 0);
+  if (!IsPopup(window)) VYR_ApplyWindowFlags(window, flags);
 }
 
 void VYR_OnWindowHidden(VYR_Window *window) {

@@ -31,7 +31,7 @@ typedef struct VYR_DisplayMode {
   void *internal;
 } VYR_DisplayMode;
 
-/* All displays, then 0, in an array that the caller frees; count may be NULL. NULL with an error. */
+/* All displays, then 0, in an array to free with VYR_FreeMemory; count may be NULL. NULL with an error. */
 VYR_DisplayID *VYR_GetDisplays(int *count);
 VYR_DisplayID VYR_GetPrimaryDisplay(void);
 VYR_DisplayID VYR_GetDisplayForPoint(const VYR_Point *point);
@@ -47,7 +47,7 @@ VYR_DisplayOrientation VYR_GetNaturalDisplayOrientation(VYR_DisplayID display);
 VYR_DisplayOrientation VYR_GetCurrentDisplayOrientation(VYR_DisplayID display);
 float VYR_GetDisplayContentScale(VYR_DisplayID display);
 
-/* The modes for full screen, best first, then NULL, in one block that the caller frees. */
+/* The modes for full screen, best first, then NULL, in one block to free with VYR_FreeMemory. */
 VYR_DisplayMode **VYR_GetFullscreenDisplayModes(VYR_DisplayID display, int *count);
 bool VYR_GetClosestFullscreenDisplayMode(VYR_DisplayID display, int w, int h, float refresh_rate,
                                          bool include_high_density_modes, VYR_DisplayMode *closest);

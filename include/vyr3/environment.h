@@ -24,7 +24,7 @@ const char *VYR_GetEnvironmentVariable(VYR_Environment *environment, const char 
 /* The same in the library's environment. */
 const char *VYR_LookupEnvironmentVariable(const char *name);
 
-/* All variables as NAME=VALUE, then NULL, in one block that the caller frees; NULL with an error. */
+/* All variables as NAME=VALUE, then NULL, in one block to free with VYR_FreeMemory; NULL with an error. */
 char **VYR_GetEnvironmentVariables(VYR_Environment *environment);
 
 /* Sets a variable; without overwrite an existing one stays. False with an error. */

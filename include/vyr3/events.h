@@ -514,7 +514,8 @@ typedef enum VYR_EventAction {
   VYR_GET_EVENTS
 } VYR_EventAction;
 
-/* As a filter: false drops the event. As a watcher, the result is ignored. It may run on any thread. */
+/* As a filter: false drops the event. As a watcher, the result is ignored. It may run on any thread, one call at a
+   time: so don't wait in it for a thread that pushes events. */
 typedef bool (*VYR_EventFilter)(void *userdata, VYR_Event *event);
 typedef void (*VYR_MainThreadCallback)(void *userdata);
 
@@ -529,14 +530,16 @@ bool VYR_WaitEventTimeout(VYR_Event *event, int32_t milliseconds);
 /* Adds an event (copied); false when a filter dropped it, or with an error. From any thread. */
 bool VYR_PushEvent(VYR_Event *event);
 
-/* Adds, copies or takes many events of a range of types; how many, or -1 with an error. */
+/* Adds, copies or takes many events of a range of types; how many, or -1 with an error. With events NULL it only counts
+   what is there. */
 int VYR_PeepEvents(VYR_Event *events, int numevents, VYR_EventAction action, uint32_t min_type, uint32_t max_type);
 bool VYR_HasEvent(uint32_t type);
 bool VYR_HasEvents(uint32_t min_type, uint32_t max_type);
 void VYR_FlushEvent(uint32_t type);
 void VYR_FlushEvents(uint32_t min_type, uint32_t max_type);
 
-/* One filter decides what enters the queue; any number of watchers see what was added, at once. */
+/* One filter decides what enters the queue, and what stays there when it is set; any number of watchers see what is
+   added, at once. */
 void VYR_SetEventFilter(VYR_EventFilter filter, void *userdata);
 bool VYR_GetEventFilter(VYR_EventFilter *filter, void **userdata);
 bool VYR_AddEventWatch(VYR_EventFilter callback, void *userdata);

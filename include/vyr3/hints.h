@@ -2,6 +2,7 @@
    "0" and "1" switch the others, unless a value is named:
 
    VYR_AUDIO_DRIVER, VYR_VIDEO_DRIVER, VYR_RENDER_DRIVER   names, best first: "dummy"
+   VYR_INVALID_PARAM_CHECKS             "2": refuse windows, textures and so on that are gone: to find faults
    VYR_LOGGING                          what is logged: "debug", or "app=debug,*=warn"
    VYR_MAIN_CALLBACK_RATE               pictures a second with VYR_MAIN_USE_CALLBACKS, or "waitevent"
    VYR_MOUSE_DOUBLE_CLICK_TIME          milliseconds: "500"

@@ -32,7 +32,7 @@ typedef uint32_t VYR_KeyboardID;
 #define VYR_MOD_ALT (VYR_MOD_LEFT_ALT | VYR_MOD_RIGHT_ALT)
 #define VYR_MOD_GUI (VYR_MOD_LEFT_GUI | VYR_MOD_RIGHT_GUI)
 
-/* The keyboards that the system tells apart, then 0, in an array that the caller frees. NULL with an error. */
+/* The keyboards that the system tells apart, then 0, in an array to free with VYR_FreeMemory. NULL with an error. */
 bool VYR_HasKeyboard(void);
 VYR_KeyboardID *VYR_GetKeyboards(int *count);
 const char *VYR_GetKeyboardNameForID(VYR_KeyboardID id);

@@ -32,7 +32,8 @@ typedef struct VYR_MessageBoxData {
   const void *color_scheme; /* not used */
 } VYR_MessageBoxData;
 
-/* Shows a box and waits for an answer: the id of the button, or -1. Works before video is started. False with an error. */
+/* Shows a box and waits for an answer: the id of the button, or -1. Works before video is started. False with an
+   error. */
 bool VYR_ShowMessageBox(const VYR_MessageBoxData *data, int *button);
 
 /* The same with one button "OK". window may be NULL. */

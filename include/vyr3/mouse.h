@@ -26,7 +26,7 @@ typedef uint32_t VYR_MouseID;
 typedef void (*VYR_MouseTransform)(void *userdata, uint64_t timestamp, VYR_Window *window, VYR_MouseID mouse, float *x,
                                    float *y);
 
-/* The mice that the system tells apart, then 0, in an array that the caller frees. NULL with an error. */
+/* The mice that the system tells apart, then 0, in an array to free with VYR_FreeMemory. NULL with an error. */
 bool VYR_HasMouse(void);
 VYR_MouseID *VYR_GetMice(int *count);
 const char *VYR_GetMouseNameForID(VYR_MouseID id);

@@ -98,7 +98,9 @@ typedef enum VYR_PixelFormat {
 #define VYR_PIXELFORMAT_XBGR32 VYR_PIXELFORMAT_RGBX8888
 #endif
 
-/* Type, range, chroma location, primaries, transfer and matrix in one number. */
+/* Type (1 RGB, 2 video), range (1 limited, 2 full) and chroma location in four bits each, then from bit 10, 5 and 0 on
+   the ITU-T H.273 numbers of the primaries, the transfer and the matrix. Others than these can be made so: HD video
+   (BT.709, limited) is (VYR_Colorspace)0x21100421. */
 typedef enum VYR_Colorspace {
   VYR_COLORSPACE_UNKNOWN = 0,
   VYR_COLORSPACE_SRGB = 0x120005A0,

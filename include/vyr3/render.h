@@ -1,4 +1,5 @@
-/* The renderer: textures, lines, rectangles and triangles, drawn into a window or a surface. */
+/* The renderer: textures, lines, rectangles and triangles, drawn into a window or a surface. A bool is false with an
+   error when the call failed. All on one thread, for a window the one that takes its events. */
 #ifndef VYR_RENDER_H
 #define VYR_RENDER_H
 #include <stdbool.h>
@@ -39,10 +40,10 @@ typedef enum VYR_TextureAddressMode {
 /* How a picture of a fixed logical size fills the output. */
 typedef enum VYR_LogicalPresentation {
   VYR_LOGICAL_PRESENTATION_DISABLED,
-  VYR_LOGICAL_PRESENTATION_STRETCH,
-  VYR_LOGICAL_PRESENTATION_LETTERBOX,
-  VYR_LOGICAL_PRESENTATION_OVERSCAN,
-  VYR_LOGICAL_PRESENTATION_INTEGER_SCALE
+  VYR_LOGICAL_PRESENTATION_STRETCH,      /* whatever its shape becomes */
+  VYR_LOGICAL_PRESENTATION_LETTERBOX,    /* all of it is seen, with bars beside it */
+  VYR_LOGICAL_PRESENTATION_OVERSCAN,     /* without bars: two of its edges are cut */
+  VYR_LOGICAL_PRESENTATION_INTEGER_SCALE /* as large as a whole number makes it */
 } VYR_LogicalPresentation;
 
 typedef struct VYR_Vertex {
@@ -55,12 +56,48 @@ typedef struct VYR_Vertex {
 int VYR_GetNumRenderDrivers(void);
 const char *VYR_GetRenderDriverName(int index);
 
-/* A new renderer, or NULL with an error. name picks drivers (comma-separated; NULL: the best that works). Destroy it with
-   VYR_DestroyRenderer, before or after its window. */
+/* Keys for VYR_CreateRendererWithProperties: a window or a surface, and what else differs from the usual. */
+#define VYR_PROP_RENDERER_CREATE_WINDOW "VYR.renderer.create.window"
+#define VYR_PROP_RENDERER_CREATE_SURFACE "VYR.renderer.create.surface"
+#define VYR_PROP_RENDERER_CREATE_NAME "VYR.renderer.create.name"
+#define VYR_PROP_RENDERER_CREATE_PRESENT_VSYNC "VYR.renderer.create.present_vsync" /* a number */
+#define VYR_PROP_RENDERER_CREATE_OUTPUT_COLORSPACE "VYR.renderer.create.output_colorspace"
+
+/* Found in VYR_GetRendererProperties. */
+#define VYR_PROP_RENDERER_SURFACE "VYR.renderer.surface"
+#define VYR_PROP_RENDERER_TEXTURE_FORMATS "VYR.renderer.texture_formats" /* a pointer to them, then 0: the fast ones */
+#define VYR_PROP_RENDERER_TEXTURE_WRAPPING "VYR.renderer.texture_wrapping"
+#define VYR_PROP_RENDERER_MAX_TEXTURE_SIZE "VYR.renderer.max_texture_size" /* none: no limit */
+#define VYR_PROP_RENDERER_OUTPUT_COLORSPACE "VYR.renderer.output_colorspace"
+#define VYR_PROP_RENDERER_HDR_ENABLED "VYR.renderer.HDR_enabled"
+#define VYR_PROP_RENDERER_SDR_WHITE_POINT "VYR.renderer.SDR_white_point"
+#define VYR_PROP_RENDERER_HDR_HEADROOM "VYR.renderer.HDR_headroom"
+
+/* Keys for VYR_CreateTextureWithProperties. A film in HD has another colour space than the usual one, for example. */
+#define VYR_PROP_TEXTURE_CREATE_FORMAT "VYR.texture.create.format"
+#define VYR_PROP_TEXTURE_CREATE_ACCESS "VYR.texture.create.access"
+#define VYR_PROP_TEXTURE_CREATE_WIDTH "VYR.texture.create.width"
+#define VYR_PROP_TEXTURE_CREATE_HEIGHT "VYR.texture.create.height"
+#define VYR_PROP_TEXTURE_CREATE_PALETTE "VYR.texture.create.palette"
+#define VYR_PROP_TEXTURE_CREATE_COLORSPACE "VYR.texture.create.colorspace"
+#define VYR_PROP_TEXTURE_CREATE_SDR_WHITE_POINT "VYR.texture.create.SDR_white_point"
+#define VYR_PROP_TEXTURE_CREATE_HDR_HEADROOM "VYR.texture.create.HDR_headroom"
+
+/* Found in VYR_GetTextureProperties. */
+#define VYR_PROP_TEXTURE_FORMAT "VYR.texture.format"
+#define VYR_PROP_TEXTURE_ACCESS "VYR.texture.access"
+#define VYR_PROP_TEXTURE_WIDTH "VYR.texture.width"
+#define VYR_PROP_TEXTURE_HEIGHT "VYR.texture.height"
+#define VYR_PROP_TEXTURE_COLORSPACE "VYR.texture.colorspace"
+#define VYR_PROP_TEXTURE_SDR_WHITE_POINT "VYR.texture.SDR_white_point"
+#define VYR_PROP_TEXTURE_HDR_HEADROOM "VYR.texture.HDR_headroom"
+
+/* A new renderer, or NULL with an error. name picks drivers (comma-separated; NULL: the best that works). Destroy it
+   with VYR_DestroyRenderer, before or after its window. */
 VYR_Renderer *VYR_CreateRenderer(VYR_Window *window, const char *name);
 VYR_Renderer *VYR_CreateRendererWithProperties(VYR_PropertiesID properties);
 
-/* One that draws into a surface. */
+/* One that draws into a surface, which the caller destroys after it. */
 VYR_Renderer *VYR_CreateSoftwareRenderer(VYR_Surface *surface);
 bool VYR_CreateWindowAndRenderer(const char *title, int width, int height, VYR_WindowFlags window_flags,
                                  VYR_Window **window, VYR_Renderer **renderer);
@@ -86,7 +123,8 @@ bool VYR_AddRenderPlatformWaitSignal(VYR_Renderer *renderer, uint32_t wait_stage
 bool VYR_GetRenderOutputSize(VYR_Renderer *renderer, int *w, int *h);
 bool VYR_GetCurrentRenderOutputSize(VYR_Renderer *renderer, int *w, int *h);
 
-/* A new texture, or NULL with an error. Destroy it with VYR_DestroyTexture; it ends with its renderer at the latest. */
+/* A new texture, or NULL with an error. Destroy it with VYR_DestroyTexture; at the latest it ends with its renderer or
+   the renderer's window, and may not be used after that. */
 VYR_Texture *VYR_CreateTexture(VYR_Renderer *renderer, VYR_PixelFormat format, VYR_TextureAccess access, int w, int h);
 VYR_Texture *VYR_CreateTextureFromSurface(VYR_Renderer *renderer, VYR_Surface *surface);
 VYR_Texture *VYR_CreateTextureWithProperties(VYR_Renderer *renderer, VYR_PropertiesID properties);
@@ -97,7 +135,8 @@ bool VYR_GetTextureSize(VYR_Texture *texture, float *w, float *h);
 bool VYR_SetTexturePalette(VYR_Texture *texture, VYR_Palette *palette);
 VYR_Palette *VYR_GetTexturePalette(VYR_Texture *texture);
 
-/* How a texture is drawn. Getters write to outputs that are not NULL. */
+/* How a texture is drawn: its colours are multiplied by color and alpha mod. Getters write to outputs that are not
+   NULL. */
 bool VYR_SetTextureColorMod(VYR_Texture *texture, uint8_t r, uint8_t g, uint8_t b);
 bool VYR_SetTextureColorModFloat(VYR_Texture *texture, float r, float g, float b);
 bool VYR_GetTextureColorMod(VYR_Texture *texture, uint8_t *r, uint8_t *g, uint8_t *b);
@@ -113,14 +152,16 @@ bool VYR_GetTextureScaleMode(VYR_Texture *texture, VYR_ScaleMode *mode);
 bool VYR_SetDefaultTextureScaleMode(VYR_Renderer *renderer, VYR_ScaleMode mode);
 bool VYR_GetDefaultTextureScaleMode(VYR_Renderer *renderer, VYR_ScaleMode *mode);
 
-/* New pixels for a texture or a part of it. */
+/* New pixels for a texture or a part of it. They must be there for all of rect, even where it leaves the texture. */
 bool VYR_UpdateTexture(VYR_Texture *texture, const VYR_Rect *rect, const void *pixels, int pitch);
 bool VYR_UpdateYUVTexture(VYR_Texture *texture, const VYR_Rect *rect, const uint8_t *y_plane, int y_pitch,
                           const uint8_t *u_plane, int u_pitch, const uint8_t *v_plane, int v_pitch);
 bool VYR_UpdateNVTexture(VYR_Texture *texture, const VYR_Rect *rect, const uint8_t *y_plane, int y_pitch,
                          const uint8_t *uv_plane, int uv_pitch);
 
-/* Memory to write new pixels to (it need not hold the old ones); they count from the unlock on. Streaming textures. */
+/* Memory to write new pixels to (it need not hold the old ones); they count from the unlock on. Streaming textures.
+   Video with planes is locked as a whole: they follow one another, U and V with half the pitch (rounded up), pairs of
+   them with all of it. The surface belongs to the texture, and is gone after the unlock. */
 bool VYR_LockTexture(VYR_Texture *texture, const VYR_Rect *rect, void **pixels, int *pitch);
 bool VYR_LockTextureToSurface(VYR_Texture *texture, const VYR_Rect *rect, VYR_Surface **surface);
 void VYR_UnlockTexture(VYR_Texture *texture);
@@ -162,7 +203,8 @@ bool VYR_SetRenderTextureAddressMode(VYR_Renderer *renderer, VYR_TextureAddressM
 bool VYR_GetRenderTextureAddressMode(VYR_Renderer *renderer, VYR_TextureAddressMode *u_mode,
                                      VYR_TextureAddressMode *v_mode);
 
-/* Drawing is collected, and shown by VYR_RenderPresent. NULL rectangles mean the whole viewport or texture. */
+/* Drawing is collected, and shown by VYR_RenderPresent. NULL rectangles mean the whole viewport or texture. Clearing
+   fills all that is drawn into, whatever the viewport and the clip rectangle. */
 bool VYR_RenderClear(VYR_Renderer *renderer);
 bool VYR_RenderPoint(VYR_Renderer *renderer, float x, float y);
 bool VYR_RenderPoints(VYR_Renderer *renderer, const VYR_FPoint *points, int count);
@@ -199,7 +241,7 @@ bool VYR_RenderGeometryRaw(VYR_Renderer *renderer, VYR_Texture *texture, const f
                            const VYR_FColor *color, int color_stride, const float *uv, int uv_stride, int num_vertices,
                            const void *indices, int num_indices, int size_indices);
 
-/* Small text in a built-in font, for messages while you develop. */
+/* Small text in a built-in font, 8 by 8 a letter, for messages while you develop. */
 bool VYR_RenderDebugText(VYR_Renderer *renderer, float x, float y, const char *text);
 
 /* The pixels drawn so far, as a new surface. Slow. */

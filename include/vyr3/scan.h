@@ -7,7 +7,7 @@ extern "C" {
 #endif
 
 /* Return the number of values assigned, -1 for an empty text. A conversion that finds nothing is passed over; %f stores
-   a float. */
+   a float, %lf a double. */
 int VYR_ScanString(const char *text, const char *format, ...) __attribute__((format(scanf, 2, 3)));
 int VYR_ScanStringV(const char *text, const char *format, va_list arguments) __attribute__((format(scanf, 2, 0)));
 

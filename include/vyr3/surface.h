@@ -1,17 +1,17 @@
-/* Surfaces: pictures in memory, and the ways to copy, convert and scale them. */
+/* Surfaces: pictures in memory, and the ways to copy, convert and scale them. Any thread, but one at a time for each
+   surface, even if it is only copied from. A bool is false with an error when the call failed. */
 #ifndef VYR_SURFACE_H
 #define VYR_SURFACE_H
 #include <stdbool.h>
 #include <stddef.h>
 #include <stdint.h>
+#include <vyr3/iostream.h>
 #include <vyr3/pixels.h>
 #include <vyr3/properties.h>
 #include <vyr3/rect.h>
 #ifdef __cplusplus
 extern "C" {
 #endif
-
-typedef struct VYR_IOStream VYR_IOStream;
 
 /* Bits of VYR_Surface.flags. */
 #define VYR_SURFACE_CALLER_PIXELS 0x1u  /* the pixels belong to the application */
@@ -30,14 +30,16 @@ typedef struct VYR_Surface {
   void *reserved;
 } VYR_Surface;
 
+/* What a colour d becomes when a colour s with the alpha a is drawn on it. The alpha of d changes with VYR_BLEND_NONE
+   and the two named ALPHA only. */
 typedef enum VYR_BlendMode {
-  VYR_BLEND_NONE = 0,
-  VYR_BLEND_ALPHA = 1,
-  VYR_BLEND_ADD = 2,
-  VYR_BLEND_MODULATE = 4,
-  VYR_BLEND_MULTIPLY = 8,
-  VYR_BLEND_ALPHA_PREMULTIPLIED = 16,
-  VYR_BLEND_ADD_PREMULTIPLIED = 32,
+  VYR_BLEND_NONE = 0,                 /* s */
+  VYR_BLEND_ALPHA = 1,                /* s * a + d * (1 - a) */
+  VYR_BLEND_ADD = 2,                  /* s * a + d */
+  VYR_BLEND_MODULATE = 4,             /* s * d */
+  VYR_BLEND_MULTIPLY = 8,             /* s * d + d * (1 - a) */
+  VYR_BLEND_ALPHA_PREMULTIPLIED = 16, /* s + d * (1 - a) */
+  VYR_BLEND_ADD_PREMULTIPLIED = 32,   /* s + d */
   VYR_BLEND_INVALID = 0x7FFFFFFF
 } VYR_BlendMode;
 
@@ -88,11 +90,12 @@ VYR_Palette *VYR_GetSurfacePalette(VYR_Surface *surface);
 /* The same picture in other sizes, for other display scales. */
 bool VYR_AddSurfaceAlternateImage(VYR_Surface *surface, VYR_Surface *image);
 bool VYR_SurfaceHasAlternateImages(VYR_Surface *surface);
-/* The surface and its alternates, then NULL. The caller frees the array, not the images. */
+/* The surface and its alternates, then NULL. Free the array with VYR_FreeMemory, but not the images. */
 VYR_Surface **VYR_GetSurfaceImages(VYR_Surface *surface, int *count);
 void VYR_RemoveSurfaceAlternateImages(VYR_Surface *surface);
 
-/* How the surface is copied to others. Getters write to outputs that are not NULL. */
+/* How the surface is copied to others: without the pixels that have the key's value, and with its colours multiplied by
+   color and alpha mod. Getters write to outputs that are not NULL. */
 bool VYR_SetSurfaceRLE(VYR_Surface *surface, bool enabled);
 bool VYR_SurfaceHasRLE(VYR_Surface *surface);
 bool VYR_SetSurfaceColorKey(VYR_Surface *surface, bool enabled, uint32_t key);
@@ -109,7 +112,8 @@ bool VYR_GetSurfaceBlendMode(VYR_Surface *surface, VYR_BlendMode *mode);
 bool VYR_SetSurfaceClipRect(VYR_Surface *surface, const VYR_Rect *rect);
 bool VYR_GetSurfaceClipRect(VYR_Surface *surface, VYR_Rect *rect);
 
-/* Copies a part of one surface to another. NULL rectangles mean the whole surface. False with an error. */
+/* Copies a part of one surface to another, neither of them locked. NULL rectangles mean the whole surface. The unscaled
+   copy takes only the place from destination_rect. */
 bool VYR_BlitSurface(VYR_Surface *source, const VYR_Rect *source_rect, VYR_Surface *destination,
                      const VYR_Rect *destination_rect);
 bool VYR_BlitSurfaceScaled(VYR_Surface *source, const VYR_Rect *source_rect, VYR_Surface *destination,
@@ -131,7 +135,7 @@ bool VYR_BlitSurfaceUnchecked(VYR_Surface *source, const VYR_Rect *source_rect, 
 bool VYR_BlitSurfaceUncheckedScaled(VYR_Surface *source, const VYR_Rect *source_rect, VYR_Surface *destination,
                                     const VYR_Rect *destination_rect, VYR_ScaleMode scale_mode);
 
-/* Scales between two surfaces of one format, without blending. */
+/* Scales without blending, keys and clip rectangles. Linear only for formats of four bytes with 8-bit channels. */
 bool VYR_StretchSurface(VYR_Surface *source, const VYR_Rect *source_rect, VYR_Surface *destination,
                         const VYR_Rect *destination_rect, VYR_ScaleMode scale_mode);
 
@@ -141,7 +145,7 @@ VYR_Surface *VYR_ScaleSurface(VYR_Surface *surface, int width, int height, VYR_S
 VYR_Surface *VYR_ConvertSurface(VYR_Surface *surface, VYR_PixelFormat format);
 VYR_Surface *VYR_ConvertSurfaceAndColorspace(VYR_Surface *surface, VYR_PixelFormat format, const VYR_Palette *palette,
                                              VYR_Colorspace colorspace, VYR_PropertiesID properties);
-VYR_Surface *VYR_RotateSurface(VYR_Surface *surface, float angle);
+VYR_Surface *VYR_RotateSurface(VYR_Surface *surface, float angle); /* clockwise by degrees; as large as that takes */
 
 /* Converts a block of pixels in memory. */
 bool VYR_ConvertPixels(int width, int height, VYR_PixelFormat source_format, const void *source, int source_pitch,

@@ -18,14 +18,14 @@ typedef struct VYR_Finger {
   float pressure;
 } VYR_Finger;
 
-/* All touch devices, then 0, in an array that the caller frees; count may be NULL. NULL with an error. */
+/* All touch devices, then 0, in an array to free with VYR_FreeMemory; count may be NULL. NULL with an error. */
 VYR_TouchID *VYR_GetTouchDevices(int *count);
 
 /* NULL, or -1, for an unknown device. */
 const char *VYR_GetTouchDeviceName(VYR_TouchID id);
 int VYR_GetTouchDeviceType(VYR_TouchID id);
 
-/* The fingers that are down, then NULL, in one block that the caller frees. NULL with an error. */
+/* The fingers that are down, then NULL, in one block to free with VYR_FreeMemory. NULL with an error. */
 VYR_Finger **VYR_GetTouchFingers(VYR_TouchID id, int *count);
 
 #ifdef __cplusplus

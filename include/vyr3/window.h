@@ -1,4 +1,4 @@
-/* Windows: making them, moving them, drawing into them. */
+/* Windows: making them, moving them, drawing into them. On the thread that takes the events. */
 #ifndef VYR_WINDOW_H
 #define VYR_WINDOW_H
 #include <stdbool.h>
@@ -107,13 +107,13 @@ typedef enum VYR_ProgressState {
 VYR_Window *VYR_CreateWindow(const char *title, int w, int h, VYR_WindowFlags flags);
 VYR_Window *VYR_CreateWindowWithProperties(VYR_PropertiesID properties);
 
-/* A tooltip or a menu, placed relative to its parent. */
+/* A tooltip or a menu, placed relative to its parent. NULL with an error, and always so on MorphOS, which has none. */
 VYR_Window *VYR_CreatePopupWindow(VYR_Window *parent, int offset_x, int offset_y, int w, int h, VYR_WindowFlags flags);
 
 /* Destroys a window with its children and its surface. Its renderer still needs VYR_DestroyRenderer. */
 void VYR_DestroyWindow(VYR_Window *window);
 
-/* All windows, then NULL, in an array that the caller frees; count may be NULL. NULL with an error. */
+/* All windows, then NULL, in an array to free with VYR_FreeMemory; count may be NULL. NULL with an error. */
 VYR_Window **VYR_GetWindows(int *count);
 
 /* These give 0 or NULL with an error for what is no window. A hidden window has the flags that it will be shown

@@ -1,8 +1,6 @@
 // The choice of a blit function, and the way from a blit map to it. One thread a source surface.
 #include "pixels/blit/choose.h"
 
-#include "core/hash_table.h"
-
 namespace {
 
 void Aim(VYR_BlitInfo &info, const SurfaceRecord *source, const VYR_Rect &from, const SurfaceRecord *destination,
@@ -101,7 +99,7 @@ bool VYR_ChooseBlit(VYR_Surface *source, VYR_Surface *destination) {
     map.data = reinterpret_cast<void *>(function);
     // Blending between indexed surfaces searches for colours too. Without the table it is only slower.
     if (IsIndexed(to->format) && !info.palette_lookup && (function == VYR_Blit_Rows || function == VYR_Blit_SlowFloat))
-      info.palette_lookup = VYR_CreateHashTable(0, false, VYR_HashID, VYR_KeyMatchID, nullptr, nullptr);
+      info.palette_lookup = AllocateRecord<ColorMemo>();
     if (function) return true;
   }
   VYR_InvalidateMap(&map);

@@ -18,7 +18,7 @@ float VYR_HalfToFloat(uint16_t half);
 // Finds the indices of colours that are written to an indexed surface. Runs of one colour are searched once.
 class IndexFinder {
  public:
-  IndexFinder(VYR_HashTable *lookup, const VYR_Palette *palette) : lookup_(lookup), palette_(palette) {}
+  IndexFinder(ColorMemo *lookup, const VYR_Palette *palette) : lookup_(lookup), palette_(palette) {}
 
   uint8_t Find(VYR_Color color) {
     uint32_t rgba = uint32_t(color.r) << 24 | color.g << 16 | color.b << 8 | color.a;
@@ -33,7 +33,7 @@ class IndexFinder {
   }
 
  private:
-  VYR_HashTable *lookup_;
+  ColorMemo *lookup_;
   const VYR_Palette *palette_;
   bool known_ = false;
   uint32_t rgba_ = 0;

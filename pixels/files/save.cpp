@@ -41,7 +41,8 @@ class SaveSource {
 
 bool CheckSource(VYR_Surface *surface) {
   if (!VYR_SurfaceValid(surface)) return VYR_InvalidSurfaceError();
-  return (surface->w > 0 && surface->h > 0) || VYR_SetError("An empty surface can't be saved");
+  return (surface->w > 0 && surface->h > 0 && PixelsOf(Inside(surface))) ||
+         VYR_SetError("An empty surface can't be saved");
 }
 
 struct VYR_BMPSaveState {

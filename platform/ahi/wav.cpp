@@ -18,6 +18,7 @@ static uint32_t Get(const uint8_t *from, int bytes) {
 constexpr int kHeaderSize = 44;
 
 WavWriter::WavWriter(const char *path, const SoundFormat &format) : format(format), file_(fopen(path, "wb")) {
+  if (!file_) perror(path);
   uint8_t header[kHeaderSize] = {};
   memcpy(header, "RIFF\377\377\377\377WAVEfmt ", 16);  // a length that says "to the end"
   Put(header + 16, 16, 4);

@@ -28,9 +28,12 @@ int OpenHost(const char *path, int32_t mode, bool *writable) {
   int host = open(path, O_RDWR | O_CREAT | O_CLOEXEC, 0666);
   if (host >= 0 || errno != EACCES) return host;
   host = open(path, O_WRONLY | O_CLOEXEC);  // such as a pipe of the machine, or a file that others may only fill
-  if (host >= 0 || mode == MODE_NEWFILE) return host;
-  *writable = false;
-  return open(path, O_RDONLY | O_CLOEXEC);
+  if (host < 0 && mode == MODE_READWRITE) {
+    *writable = false;
+    host = open(path, O_RDONLY | O_CLOEXEC);
+  }
+  if (host < 0) errno = EACCES;  // not that a file is missing which couldn't be made
+  return host;
 }
 
 // Emptying comes last: a file that somebody has open stays as it is.

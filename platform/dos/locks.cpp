@@ -112,7 +112,7 @@ int32_t SameLock(FileLock *a, FileLock *b) {
 }
 
 FileLock *ParentDir(FileLock *lock) {
-  if (!lock) return Lock("/..", ACCESS_READ);
+  if (!lock) return Lock("/proc/self/cwd/..", ACCESS_READ);
   const std::string &path = lock->place.path;
   if (path == "/" || SystemName(path) == "RAM:") return Fail(0), nullptr;
   FileLock *parent = Lock(path.substr(0, std::max<size_t>(path.rfind('/'), 1)).c_str(), ACCESS_READ);

@@ -1,5 +1,4 @@
 // Tells tasks when files change. One thread waits for the host's word and sends the signals; any task may ask.
-#include <poll.h>
 #include <sys/inotify.h>
 #include <unistd.h>
 
@@ -42,11 +41,19 @@ std::string FolderOf(const std::string &path) {
   return slash == std::string::npos ? "." : path.substr(0, std::max<size_t>(slash, 1));
 }
 
+// When nobody watches the folder any more, its changes needn't wake the thread.
+void Leave(int folder) {
+  bool used = std::any_of(watches.all.begin(), watches.all.end(), [=](auto &watch) { return watch->folder == folder; });
+  if (!used) inotify_rm_watch(watches.host, folder);
+}
+
 void Settle(Watch *watch) {
+  int former = watch->folder;
   std::string folder = FolderOf(watch->path);
   watch->nearest = Exists(folder);
   while (!Exists(folder) && folder.size() > 1) folder = FolderOf(folder);
   watch->folder = inotify_add_watch(watches.host, folder.c_str(), kChanges | IN_ONLYDIR);
+  if (former >= 0 && former != watch->folder) Leave(former);
   watch->present = Exists(watch->path);
 }
 
@@ -107,7 +114,9 @@ bool StartNotify(NotifyRequest *request) {
 void EndNotify(NotifyRequest *request) {
   if (!request || !request->watch) return;
   std::lock_guard guard(watches.lock);
+  int folder = static_cast<Watch *>(request->watch)->folder;
   std::erase_if(watches.all, [&](auto &watch) { return watch->request == request; });
+  Leave(folder);
   request->watch = nullptr;
 }
 

@@ -237,7 +237,9 @@ Place Find(const char *name) {
   if (colon < path.find('/')) {
     std::string root = Assigned(path.substr(0, colon));
     std::error_code error;
-    if (colon == 6 && !strncasecmp(name, "ENVARC", 6)) fs::create_directories(root, error);  // at its first use
+    // It is made when something may come to lie in it, not by programs that only look for their icon.
+    bool direct = path.find('/') == path.npos;
+    if (direct && colon == 6 && !strncasecmp(name, "ENVARC", 6)) fs::create_directories(root, error);
     if (!root.empty()) return Follow(root, path.substr(colon + 1), true);
     if (!Exists(here)) return Nowhere(ERROR_DEVICE_NOT_MOUNTED);
   }

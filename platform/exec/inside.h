@@ -31,6 +31,12 @@ class ShortLock {
   std::atomic<uint32_t> &word_;
 };
 
+// How many semaphores this thread holds, or waits for. A thread that is to stop for good does so when it has none.
+extern constinit thread_local int semaphores_held __attribute__((tls_model("initial-exec")));
+extern constinit thread_local bool stop_wanted __attribute__((tls_model("initial-exec")));
+[[noreturn]] void StopForGood();
+size_t CountStopped();
+
 // While a task waits, others may open and close libraries even if it holds Forbid.
 class LetOthersIn {
  public:

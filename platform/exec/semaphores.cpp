@@ -5,6 +5,8 @@
 // woke up in vain is urgent: the next release hands the semaphore to it.
 #include "platform/exec/inside.h"
 
+#include <unistd.h>
+
 inline namespace morphos {
 namespace {
 // The state.
@@ -112,12 +114,31 @@ void ReleaseToQueue(SignalSemaphore *s) {
 }
 
 bool Owns(SignalSemaphore *s, Task *task) { return s->owner.load(std::memory_order_relaxed) == task; }
+
+void GiveUp(SignalSemaphore *s) {
+  s->owner.store(nullptr, std::memory_order_relaxed);
+  uint32_t state = kHeld;
+  while (!s->state.compare_exchange_weak(state, state & ~kHeld, std::memory_order_release))
+    if ((state & (kQueue | kWoken)) == kQueue) return ReleaseToQueue(s);
+}
+
+std::atomic<size_t> stopped = 0;
 }  // namespace
+
+constinit thread_local int semaphores_held = 0;
+constinit thread_local bool stop_wanted = false;
+
+void StopForGood() {
+  ++stopped;
+  for (;;) pause();
+}
+size_t CountStopped() { return stopped; }
 
 void InitSemaphore(SignalSemaphore *s) { new (s) SignalSemaphore; }
 
 void ObtainSemaphore(SignalSemaphore *s) {
   Task *task = FindTask(nullptr);
+  ++semaphores_held;
   if (TryTake(s, task)) return;
   if (Owns(s, task)) ++s->nested;
   else WaitInQueue(s, task);
@@ -125,14 +146,15 @@ void ObtainSemaphore(SignalSemaphore *s) {
 
 int AttemptSemaphore(SignalSemaphore *s) {
   Task *task = FindTask(nullptr);
-  return TryTake(s, task) || (Owns(s, task) && ++s->nested);
+  ++semaphores_held;
+  if (TryTake(s, task) || (Owns(s, task) && ++s->nested)) return true;
+  --semaphores_held;
+  return false;
 }
 
 void ReleaseSemaphore(SignalSemaphore *s) {
-  if (!Owns(s, FindTask(nullptr)) || --s->nested) return;
-  s->owner.store(nullptr, std::memory_order_relaxed);
-  uint32_t state = kHeld;
-  while (!s->state.compare_exchange_weak(state, state & ~kHeld, std::memory_order_release))
-    if ((state & (kQueue | kWoken)) == kQueue) return ReleaseToQueue(s);
+  if (!Owns(s, FindTask(nullptr))) return;
+  if (!--s->nested) GiveUp(s);
+  if (!--semaphores_held && stop_wanted) StopForGood();
 }
 }  // namespace morphos

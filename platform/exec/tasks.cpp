@@ -100,8 +100,8 @@ void FreeSignal(int bit) {
   if (bit >= 0) FindTask(nullptr)->allocated &= ~(1u << bit);
 }
 
-// CTRL-C in the terminal signals the task that looks for it. Where none does, or not since the last time, it ends the
-// program as usual.
+// CTRL-C in the terminal, and the host's wish that the program ends, signal the task that looks for it. Where none does,
+// or not since the last time, they end the program as usual.
 static constexpr uint32_t kControlC = 0x1000;
 static std::atomic<Task *> listener = nullptr;
 
@@ -117,7 +117,8 @@ static void LookForControlC(Task *task) {
   if (listener.load(std::memory_order_relaxed) == task) return;
   listener = task;
   struct sigaction former;
-  if (!sigaction(SIGINT, nullptr, &former) && former.sa_handler == SIG_DFL) signal(SIGINT, TakeInterrupt);
+  for (int number : {SIGINT, SIGTERM})
+    if (!sigaction(number, nullptr, &former) && former.sa_handler == SIG_DFL) signal(number, TakeInterrupt);
 }
 
 uint32_t SetSignal(uint32_t signals, uint32_t mask) {

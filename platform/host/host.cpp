@@ -6,6 +6,7 @@
 #include <fcntl.h>
 #include <poll.h>
 #include <proto/input.h>
+#include <signal.h>
 #include <sys/eventfd.h>
 #include <unistd.h>
 
@@ -26,10 +27,13 @@
 
 inline namespace morphos {
 namespace {
-// The user has logged out, say. Programs shall end in their own way, not in the middle of their work.
+// The user has logged out, say. The program shall end in its own way, not in the middle of its work. But one that has
+// heard of it for ten seconds, and stays, would do so unseen for ever.
 void LoseDesktop() {
   OnPictureChange(nullptr, nullptr);
-  SwitchOff();
+  for (int heard = 0; heard < 10; sleep(1)) heard += SwitchOff();
+  signal(SIGTERM, SIG_DFL);
+  kill(getpid(), SIGTERM);
 }
 
 struct Desktop {
@@ -97,8 +101,9 @@ class Viewer {
  public:
   Viewer(Desktop *desktop, int alarm) : desktop_(*desktop), x_(desktop->x), display_(desktop->display), alarm_(alarm) {}
 
+  // Returns only when this desktop can't show the picture.
   void Run() {
-    if (!picture_.Open(&x_, display_)) return OnPictureChange(nullptr, nullptr);
+    if (!picture_.Open(&x_, display_)) return;
     for (;;) {
       while (x_.Pending(display_)) {
         x11::Event event;
@@ -240,6 +245,8 @@ class Viewer {
         return Uncover(event.area);
       case x11::kConfigure:
         return TakeSize(event.box);
+      case x11::kDestroy:  // not by this program
+        return LoseDesktop();
       case x11::kAnswer:
         return TakeDrop(event.answer);
       case x11::kClientMessage:
@@ -385,8 +392,9 @@ std::atomic<int> alarm_handle = -1;
 
 void ShowDesk() {
   Desktop *desktop = FindDesktop();
-  if (desktop) return Viewer(desktop, alarm_handle).Run();
-  fprintf(stderr, "The desktop %s can't be reached: windows are drawn in memory only.\n", getenv("DISPLAY"));
+  if (desktop) Viewer(desktop, alarm_handle).Run();
+  fprintf(stderr, "The desktop %s can't show windows: they are drawn in memory only. CTRL-C ends the program.\n",
+          getenv("DISPLAY"));
   OnPictureChange(nullptr, nullptr);
   Change change;
   CancelRequesters();

@@ -42,6 +42,7 @@ enum EventType : int {
   kFocusIn = 9,
   kFocusOut,
   kExpose = 12,
+  kDestroy = 17,
   kConfigure = 22,
   kAnswer = 31,
   kClientMessage = 33,

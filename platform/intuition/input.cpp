@@ -218,6 +218,9 @@ void ReleaseKeys() {
   Change change;
   for (uint8_t key = 0; key < kUp; ++key)
     if (input.keys[key]) Key(key | kUp, 0);
+  // The user didn't let the buttons go to choose something.
+  if (AreMenusOpen()) PointAtMenu(-1, -1);
+  if (input.hold.grip == Grip::kGadget) input.hold = {};
   for (uint16_t button : {SELECTUP, MENUUP, MIDDLEUP}) Button(uint8_t(button));
 }
 
@@ -250,13 +253,19 @@ bool IsPointerCaptured() {
   return window->IDCMPFlags & IDCMP_DELTAMOVE && (HasAllEvents(window) || alone);
 }
 
-void SwitchOff() {
+bool SwitchOff() {
   constexpr uint32_t kControlC = 0x1000;
   Change change;
   CancelRequesters();
+  bool heard = false;
   for (auto *monitor : TheDesk().monitors)
     for (auto *screen : monitor->screens)
-      for (auto *window : screen->windows)
-        if (window->UserPort && window->UserPort->task) Signal(window->UserPort->task, kControlC);
+      for (auto *window : screen->windows) {
+        Task *task = window->UserPort ? window->UserPort->task : nullptr;
+        if (!task) continue;
+        heard |= !(task->received & kControlC);
+        Signal(task, kControlC);
+      }
+  return heard;
 }
 }  // namespace morphos

@@ -78,6 +78,7 @@ struct WindowRecord : Window {
   intptr_t pointer_type = POINTERTYPE_NORMAL;
   uint64_t activated = 0;  // counts activations: the latest is the greatest
   Area wanted = {};        // a box that is still to be granted; empty: none
+  Area chosen = {};        // its box, unless the screen has become too small for that
   Requester *requester = nullptr;
   bool system = false;  // a menu: the pointer and programs don't see it
 
@@ -122,8 +123,9 @@ WindowRecord *AddWindow(const WindowPlan &plan);  // null without memory
 void RemoveWindow(WindowRecord *window);
 void SetBox(WindowRecord *window, Area box);
 void RaiseWindow(WindowRecord *window);
-void SwapDepth(WindowRecord *window);  // to the front, or if it is there, to the back
-void Activate(WindowRecord *window);   // null: none
+void SwapDepth(WindowRecord *window);                  // to the front, or if it is there, to the back
+void Activate(WindowRecord *window);                   // null: none
+WindowRecord *LastActive(const ScreenRecord *screen);  // or null
 void SetOpaqueness(WindowRecord *window, uint32_t value);
 void ForgetWindow(WindowRecord *window);  // the mouse lets it go
 WindowRecord *FindWindowAt(ScreenRecord *screen, int x, int y);
@@ -144,7 +146,7 @@ uint32_t MessageCharacter(const IntuiMessage *message);
 // The picture. Under pixels_lock.
 void Damage(ScreenRecord *screen, const Area &area);  // nothing, unless it is in front
 void DamageMonitor(MonitorRecord *monitor, const Area &area);
-void DamagePointer();  // where it is
+void DamagePointer();   // where it is
 bool IsPictureShown();  // on the user's desktop
 PointerImage *SystemPointer(intptr_t type);
 

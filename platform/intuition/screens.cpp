@@ -96,6 +96,7 @@ void RemoveScreen(ScreenRecord *screen) {
     Damage(next, Whole(next->RastPort.BitMap));
   else
     DamageMonitor(monitor, {0, 0, monitor->modes[0]->width, monitor->modes[0]->height});
+  if (next && !TheDesk().active) Activate(LastActive(next));
   FreeBitMap(screen->RastPort.BitMap);
   delete screen;
 }
@@ -308,7 +309,11 @@ void ResizeMonitor(int number, int width, int height) {
   for (auto *screen : monitor->screens) {
     if (screen->public_name.empty() || !SetScreenSize(screen, width, height)) continue;
     DrawScreenTitle(screen);
-    for (auto *window : screen->windows) SetBox(window, window->Box());
+    for (auto *window : screen->windows) {
+      Area chosen = window->chosen;
+      SetBox(window, chosen);
+      window->chosen = chosen;
+    }
     Damage(screen, Whole(screen->RastPort.BitMap));
   }
   if (TheDesk().pointer_screen) PutPointer(TheDesk().pointer_screen);

@@ -41,7 +41,9 @@ void FeedWheel(int x, int y);                            // steps; y > 0: up
 void FeedQualifiers(uint16_t qualifiers);                // the state of lock keys, when the viewer got the focus
 void ReleaseKeys();                                      // the viewer lost the focus: all keys and buttons go up
 void ResizeMonitor(int monitor, int width, int height);  // the user resized the viewer
-void SwitchOff();  // the user closed the viewer: questions are cancelled, and who has a window gets CTRL-C
+// The user closed the viewer: questions are cancelled, and who has a window gets CTRL-C. False when nobody has looked
+// at the last one yet.
+bool SwitchOff();
 
 uint16_t Qualifiers();  // IEQUALIFIER_..., held down now
 

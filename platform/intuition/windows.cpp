@@ -43,6 +43,7 @@ Area Grant(const WindowRecord *window, const Area &wanted) {
 void StoreBox(WindowRecord *window, const Area &box) {
   window->LeftEdge = int16_t(box.left), window->TopEdge = int16_t(box.top);
   window->Width = int16_t(box.Width()), window->Height = int16_t(box.Height());
+  window->chosen = box;
 }
 
 // Gives the window pixels for this size and keeps what is still inside. False without memory.
@@ -73,6 +74,7 @@ void Insert(WindowRecord *window, int highest) {
   windows.insert(std::find_if(windows.begin(), windows.end(), lower), window);
   Damage(window->home, window->Box());
 }
+}  // namespace
 
 WindowRecord *LastActive(const ScreenRecord *screen) {
   WindowRecord *last = nullptr;
@@ -80,7 +82,6 @@ WindowRecord *LastActive(const ScreenRecord *screen) {
     if (window->activated > (last ? last->activated : 0)) last = window;
   return last;
 }
-}  // namespace
 
 WindowRecord *AddWindow(const WindowPlan &plan) {
   auto *window = new WindowRecord{{{Object::kWindow}}};

@@ -83,18 +83,18 @@ ThreadPool *CreateThreadPool(size_t stack_size, const char *name, void (*enter)(
   return new ThreadPool(stack_size, name, enter, data);
 }
 
-// Stops tasks for good where they are. Their records and stacks stay, so that what they used may go.
+// Stops tasks for good where they are, or as soon as they hold no semaphore that others may want. Their records and
+// stacks stay, so that what they used may go.
 static void Freeze(const std::vector<pthread_t> &tasks) {
-  static std::atomic<size_t> frozen = 0;
   const int number = SIGRTMIN + 5;
   signal(number, [](int) {
-    ++frozen;
-    for (;;) pause();
+    stop_wanted = true;
+    if (!semaphores_held) StopForGood();
   });
   Forbid();  // so none of them holds it
-  size_t wanted = frozen;
+  size_t wanted = CountStopped();
   for (pthread_t task : tasks) wanted += !pthread_kill(task, number);
-  for (int i = 0; i < 100 && frozen < wanted; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  for (int i = 0; i < 100 && CountStopped() < wanted; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
   Permit();
 }
 

@@ -2,6 +2,7 @@
 #include <vyr3/hints.h>
 
 #include <cmath>
+#include <utility>
 
 #include "base/numbers.h"
 #include "base/owner.h"
@@ -150,20 +151,42 @@ static bool QueueCopy(VYR_Renderer *renderer, VYR_RenderCommand *command, Render
   return stored;
 }
 
+// Quarter turns move whole pixels. What they lead to is rounded like any other rectangle, so that neighbours stay
+// neighbours; this is the upright rectangle that gets there by turning about its middle.
+static VYR_Rect BeforeQuarterTurns(int turns, const VYR_FRect &rect, const VYR_FPoint &center, float scale_x,
+                                   float scale_y) {
+  float w = rect.w, h = rect.h, x = w / 2 - center.x, y = h / 2 - center.y;  // the middle, seen from the centre
+  for (int i = 0; i < turns; ++i) {
+    std::swap(w, h);
+    x = -std::exchange(y, x);
+  }
+  x += rect.x + center.x - w / 2, y += rect.y + center.y - h / 2;
+  VYR_Rect turned = ToRect({x * scale_x, y * scale_y, w * scale_x, h * scale_y}), upright = turned;
+  if (turns & 1) std::swap(upright.w, upright.h);
+  upright.x -= (upright.w - turned.w + 1) >> 1, upright.y -= (upright.h - turned.h + 1) >> 1;
+  return Bounded(upright);
+}
+
 static bool QueueRotatedCopy(VYR_Renderer *renderer, VYR_RenderCommand *command, RenderTexture *,
                              const VYR_FRect *source, const VYR_FRect *destination, double angle,
                              const VYR_FPoint *center, VYR_FlipMode flip, float scale_x, float scale_y) {
   auto *stored = AddVertices<TurnedCopyData>(renderer, command, 1);
   if (!stored) return false;
-  VYR_FRect scaled = {destination->x * scale_x, destination->y * scale_y, destination->w * scale_x,
-                      destination->h * scale_y};
   Turn turn = {angle,
                {center->x * scale_x, center->y * scale_y},
                command->data.draw.texture_scale_mode == VYR_SCALEMODE_LINEAR,
                bool(flip & VYR_FLIP_HORIZONTAL),
                bool(flip & VYR_FLIP_VERTICAL)};
-  if (scale_x > 0 && scale_y > 0) turn.stretch = std::clamp(double(scale_x) / scale_y, 1.0 / 4096, 4096.0);
-  *stored = {ToTexels(*source), ToRect(scaled), turn};
+  VYR_Rect place;
+  if (int turns = QuarterTurns(angle); turns >= 0) {
+    place = BeforeQuarterTurns(turns, *destination, *center, scale_x, scale_y);
+    turn.centre = {float(place.w) / 2, float(place.h) / 2};
+  } else {
+    place = ToRect(
+        {destination->x * scale_x, destination->y * scale_y, destination->w * scale_x, destination->h * scale_y});
+    if (scale_x > 0 && scale_y > 0) turn.stretch = std::clamp(double(scale_x) / scale_y, 1.0 / 4096, 4096.0);
+  }
+  *stored = {ToTexels(*source), place, turn};
   return true;
 }
 
@@ -276,7 +299,7 @@ bool SW_CreateRendererForSurface(VYR_Renderer *renderer, VYR_Surface *surface, V
 static VYR_Surface *FetchWindowSurface(VYR_Window *window, VYR_PropertiesID properties) {
   const char *vsync = VYR_GetHint("VYR_RENDER_VSYNC");
   if (vsync && *vsync) return VYR_GetWindowSurface(window);
-  bool wanted = VYR_GetBooleanProperty(properties, "VYR.renderer.create.present_vsync", false);
+  bool wanted = VYR_GetBooleanProperty(properties, VYR_PROP_RENDERER_CREATE_PRESENT_VSYNC, false);
   VYR_SetHint("VYR_RENDER_VSYNC", wanted ? "1" : "0");
   VYR_Surface *surface = VYR_GetWindowSurface(window);
   VYR_SetHint("VYR_RENDER_VSYNC", "");

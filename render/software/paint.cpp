@@ -70,16 +70,20 @@ WIDE_VECTORS static void MixWords(uint8_t *to, int pitch, int w, int h, const ui
   MixRows<false>(to, pitch, w, h, scale, keep, add);
 }
 
+void Painter::MixChannels(uint8_t *channels) const {
+  for (int i = 0; i < 4; ++i) {
+    uint32_t mixed = DivideBy255(channels[i] * scale_[i]) + DivideBy255(channels[i] * keep_[i]) + add_[i];
+    channels[i] = uint8_t(std::min(mixed, 255u));
+  }
+}
+
 // Any other format, by its colours.
 void Painter::MixOne(uint8_t *to) const {
   uint8_t channels[4];
   int bytes = format_.bytes_per_pixel;
   VYR_GetRGBA(LoadPixel(to, bytes), &format_, surface_->palette, &channels[0], &channels[1], &channels[2],
               &channels[3]);
-  for (int i = 0; i < 4; ++i) {
-    uint32_t mixed = DivideBy255(channels[i] * scale_[i]) + DivideBy255(channels[i] * keep_[i]) + add_[i];
-    channels[i] = uint8_t(std::min(mixed, 255u));
-  }
+  MixChannels(channels);
   StorePixel(to, bytes, VYR_MapRGBA(&format_, surface_->palette, channels[0], channels[1], channels[2], channels[3]));
 }
 
@@ -123,6 +127,7 @@ void Painter::Fill(uint8_t *to, int count) const {
 void Painter::Area(int x, int y, int w, int h) const {
   int bytes = format_.bytes_per_pixel, pitch = surface_->pitch;
   uint8_t *to = static_cast<uint8_t *>(surface_->pixels) + ptrdiff_t(y) * pitch + ptrdiff_t(x) * bytes;
+  if (words_ && w == 1 && h == 1) return MixChannels(to);  // most pixels of lines
   if (words_) return MixWords(to, pitch, w, h, scale_, keep_, add_);
   if (!plain_ && bytes == 2 && int64_t(w) * h >= 1024) return MixByTables(to, w, h);
   for (; h; --h, to += pitch) {

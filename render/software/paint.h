@@ -24,6 +24,7 @@ class Painter {
  private:
   void Line(VYR_Point from, VYR_Point to, bool draw_end) const;
   void Fill(uint8_t *to, int count) const;
+  void MixChannels(uint8_t *channels) const;
   void MixOne(uint8_t *to) const;
   void MixByTables(uint8_t *to, int w, int h) const;
 

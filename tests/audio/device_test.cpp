@@ -136,9 +136,13 @@ TEST_F(AudioDevice, OpensAsTheNearestFormat) {
     SetHint("VYR_AUDIO_CHANNELS", c.channels);
     SetHint("VYR_AUDIO_FREQUENCY", c.frequency);
     SetHint("VYR_AUDIO_DEVICE_SAMPLE_FRAMES", c.frames);
-    VYR_AudioDeviceID device = VYR_OpenAudioDevice(kPlayback, &c.wish);
-    ASSERT_TRUE(device) << VYR_GetError();
     VYR_AudioSpec spec, same;
+    VYR_AudioDeviceID device = VYR_OpenAudioDevice(kPlayback, c.wish.format ? &c.wish : nullptr);
+    EXPECT_TRUE(VYR_GetAudioDeviceFormat(device, &same, nullptr));
+    EXPECT_EQ(same.format, c.opened.format) << "no wish once meant no hint either";
+    VYR_CloseAudioDevice(device);
+    device = VYR_OpenAudioDevice(kPlayback, &c.wish);
+    ASSERT_TRUE(device) << VYR_GetError();
     int frames;
     EXPECT_TRUE(VYR_GetAudioDeviceFormat(device, &spec, &frames));
     EXPECT_EQ(spec.format, c.opened.format);
@@ -215,6 +219,7 @@ TEST_F(AudioDevice, MixesWhatItsStreamsPlay) {
   EXPECT_EQ(listener.right, .25f);
   constexpr int kRight[] = {1, 1};
   EXPECT_TRUE(VYR_SetAudioStreamOutputChannelMap(a.stream, kRight, 2)) << "ignored: this side is the device's";
+  EXPECT_FALSE(VYR_SetAudioStreamOutputChannelMap(a.stream, kRight, 1));
   listener.HearMore();
   EXPECT_EQ(listener.left, .375f);
   EXPECT_FALSE(VYR_SetAudioDeviceGain(device, -.5f));

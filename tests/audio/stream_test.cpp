@@ -391,6 +391,16 @@ TEST(AudioStream, SurvivesEveryLackOfMemory) {
     // A put that fails leaves nothing behind.
     const int queued = VYR_GetAudioStreamQueued(stream);
     EXPECT_TRUE(queued == 0 || queued == 40000 || queued == 120000) << queued;
+    // A steady flow soon needs no more memory.
+    static float got[4096];
+    long requests = 0;
+    for (int i = 0; i < 6 && good; ++i) {
+      if (i == 3) requests = sweep::allocator.requests;
+      good = VYR_PutAudioStreamData(stream, data, 20000) &&
+             VYR_PutAudioStreamDataNoCopy(stream, data, 20000, nullptr, nullptr);
+      while (VYR_GetAudioStreamData(stream, got, sizeof got) > 0) continue;
+    }
+    if (good) EXPECT_EQ(sweep::allocator.requests, requests);
     VYR_FreeMemory(converted);
     VYR_DestroyAudioStream(stream);
     return good;

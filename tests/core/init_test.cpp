@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <vyr3/vyr3.h>
 
+#include <atomic>
 #include <thread>
 
 TEST(Init, AFailureStartsNothingAndKeepsItsMessage) {
@@ -29,6 +30,20 @@ TEST(Init, EverythingStartsAgainAfterAQuit) {
     VYR_Quit();
     EXPECT_FALSE(VYR_GetHint("X"));
   }
+}
+
+// The end once took away what threads were still using, and the program crashed.
+TEST(Init, EndsAfterTheThreads) {
+  std::atomic<bool> found = false;
+  auto look_late = [](void *found) {
+    VYR_Delay(20);
+    *static_cast<std::atomic<bool> *>(found) = VYR_GetHint("X");
+    return 0;
+  };
+  VYR_SetHint("X", "1");
+  VYR_DetachThread(VYR_CreateThread(look_late, "late", &found));
+  VYR_Quit();
+  EXPECT_TRUE(found);
 }
 
 TEST(Init, KnowsTheApplication) {

@@ -59,14 +59,15 @@ TEST(Messages, ComeInOrderAndGoBackToTheirSender) {
   DeleteMsgPort(replies);
 }
 
-// Once the terminal's CTRL-C ended a program in the middle of its work, though it would have answered.
+// Once the terminal's CTRL-C, or the end of the session, ended a program in the middle of its work, though it would have
+// answered.
 TEST(Signals, ControlCReachesWhoLooksForIt) {
   constexpr uint32_t kControlC = 0x1000;
-  auto *former = signal(SIGINT, SIG_DFL);
+  auto *former = signal(SIGINT, SIG_DFL), *former_end = signal(SIGTERM, SIG_DFL);
   std::thread([&] {
     SetSignal(0, kControlC);
-    for (int i = 0; i < 2; ++i) {
-      raise(SIGINT);
+    for (int number : {SIGINT, SIGTERM, SIGINT}) {
+      raise(number);
       EXPECT_EQ(Wait(kControlC), kControlC);
     }
 #if !defined __SANITIZE_THREAD__  // it handles signals in its own way
@@ -74,6 +75,7 @@ TEST(Signals, ControlCReachesWhoLooksForIt) {
 #endif
   }).join();
   signal(SIGINT, former);
+  signal(SIGTERM, former_end);
 }
 
 TEST(Semaphores, AreRecursiveAndKeepOthersOut) {

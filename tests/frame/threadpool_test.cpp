@@ -59,11 +59,16 @@ TEST_F(Pool, EndsAfterItsLastItem) {
 }
 
 #if !defined __SANITIZE_THREAD__  // it wants every thread to end
-// A program whose thread never ended once never ended itself.
+// A program whose thread never ended once never ended itself: at first always, then when the thread held a semaphore.
 TEST_F(Pool, StopsWhatNeverEnds) {
   static std::atomic<int> count;
+  static SignalSemaphore semaphore;
   auto endless = [](void *) {
-    for (;;) ++count;
+    for (;;) {
+      ObtainSemaphore(&semaphore);
+      for (int i = 0; i < 10000; ++i) ++count;
+      ReleaseSemaphore(&semaphore);
+    }
   };
   QueueWorkItem(pool, endless, nullptr);
   DeleteThreadPool(pool);
@@ -71,5 +76,6 @@ TEST_F(Pool, StopsWhatNeverEnds) {
   int stopped = count;
   std::this_thread::sleep_for(std::chrono::milliseconds(20));
   EXPECT_EQ(count, stopped);
+  EXPECT_TRUE(AttemptSemaphore(&semaphore));
 }
 #endif

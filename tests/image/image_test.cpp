@@ -97,6 +97,9 @@ TEST(Image, KeepsAFileThatItCannotReplace) {
     VYR_FreeMemory(VYR_LoadFile(file, &size));
     EXPECT_EQ(size, 5u) << file;
   }
+  Picture hollow = Own(VYR_CreateSurfaceFrom(4, 4, VYR_PIXELFORMAT_RGB24, nullptr, 0));
+  EXPECT_FALSE(IMG_SavePNG(hollow.get(), "T:notes.xyz"));
+  EXPECT_STREQ(VYR_GetError(), "An empty surface can't be saved");
   EXPECT_FALSE(IMG_Save(picture.get(), "T:notes"));
   EXPECT_STREQ(VYR_GetError(), "Couldn't determine file type");
   EXPECT_FALSE(IMG_LoadFromStream(VYR_IOFromConstMem("no picture", 10), true));
@@ -122,6 +125,14 @@ TEST(Image, DamagedFilesGiveAnError) {
     file.get()[i] ^= 0x5A;
   }
   EXPECT_LT(loaded, int(size) / 4);
+
+  // A small file that tells of a huge picture once took gigabytes to be found out.
+  uint8_t *header = file.get() + 12;  // type, width, height and more, then the sum
+  header[6] = header[10] = 0x70;
+  uint32_t sum = VYR_ComputeCRC32(0, header, 17);
+  for (int i = 0; i < 4; ++i) header[17 + i] = uint8_t(sum >> (24 - 8 * i));
+  EXPECT_FALSE(IMG_LoadFromStream(VYR_IOFromConstMem(file.get(), size), true));
+  EXPECT_STREQ(VYR_GetError(), "Corrupt PNG");
 }
 
 TEST(Image, TurnsPicturesTheWayTheCameraWasHeld) {

@@ -107,6 +107,8 @@ TEST(PictureFile, SaysWhatItCannotSaveOrLoad) {
   EXPECT_STREQ(VYR_GetError(), "Indexed surfaces must have a palette");
   EXPECT_FALSE(VYR_SaveBMP(four.get(), "/tmp/never.bmp"));
   EXPECT_STREQ(VYR_GetError(), "4 bpp BMP files not supported");
+  Picture hollow(VYR_CreateSurfaceFrom(4, 4, VYR_PIXELFORMAT_RGBA32, nullptr, 0));  // once read all the same
+  EXPECT_FALSE(VYR_SavePNG(hollow.get(), "/tmp/never.png") || VYR_SaveBMP(hollow.get(), "/tmp/never.bmp"));
   EXPECT_FALSE(std::filesystem::exists("/tmp/never.png") || std::filesystem::exists("/tmp/never.bmp"));
   EXPECT_FALSE(VYR_LoadSurfaceFromStream(VYR_IOFromConstMem("GIF89a", 6), true));
   EXPECT_STREQ(VYR_GetError(), "Unsupported image format");

@@ -76,6 +76,7 @@ TEST(Stretches, FilterLinearly) {
 TEST(Stretches, CheckTheirParameters) {
   Picture a = Empty(4, 4, VYR_PIXELFORMAT_RGB565), b = Empty(4, 4, VYR_PIXELFORMAT_RGB565);
   Picture deep = Empty(4, 4, VYR_PIXELFORMAT_XBGR2101010);
+  Picture hollow(VYR_CreateSurfaceFrom(4, 4, VYR_PIXELFORMAT_RGB565, nullptr, 0));
   VYR_Rect outside = {1, 0, 4, 4}, nothing = {0, 0, 0, 4};
   const struct {
     VYR_Surface *source, *destination;
@@ -85,6 +86,8 @@ TEST(Stretches, CheckTheirParameters) {
   } cases[] = {
       {nullptr, b.get(), nullptr, nullptr, 0, "Parameter 'src' is invalid"},
       {a.get(), nullptr, nullptr, nullptr, 0, "Parameter 'dst' is invalid"},
+      {hollow.get(), b.get(), nullptr, nullptr, 0, "Parameter 'src' is invalid"},
+      {a.get(), hollow.get(), nullptr, nullptr, 0, "Parameter 'dst' is invalid"},
       {a.get(), b.get(), nullptr, nullptr, 3, "Parameter 'scaleMode' is invalid"},
       {a.get(), b.get(), nullptr, nullptr, 1, "Wrong format"},
       {deep.get(), deep.get(), nullptr, nullptr, 1, "Wrong format"},

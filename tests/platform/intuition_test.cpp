@@ -246,6 +246,7 @@ TEST_F(Intuition, CustomScreensStayWhileTheyHaveWindows) {
                     {SA_Quiet, 1},
                     {SA_ErrorCode, Word(&error)},
                     {TAG_DONE}};
+  Window *behind = Open("behind", 0, 0, 100, 100, {{WA_PubScreenName, Word("Other")}});
   Screen *screen = OpenScreenTagList(nullptr, tags);
   ASSERT_TRUE(screen);
   EXPECT_EQ(TakePicture(number).width, size.Nominal.MaxX + 1);
@@ -256,6 +257,8 @@ TEST_F(Intuition, CustomScreensStayWhileTheyHaveWindows) {
   Close(window);
   EXPECT_TRUE(CloseScreen(screen));
   EXPECT_EQ(TakePicture(number).width, 800);
+  EXPECT_EQ(ActiveWindow(), behind) << "else the keyboard is dead until the next click";
+  Close(behind);
 
   tags[2].data = 0x12345678;
   EXPECT_FALSE(OpenScreenTagList(nullptr, tags));
@@ -362,6 +365,18 @@ TEST_F(Intuition, ChangesLeaveNothingBehind) {
   while (!windows.empty()) Close(windows.back());
   UnlockPubScreen(nullptr, screen);
   EXPECT_TRUE(RemoveMonitor("Third"));
+}
+
+// The user makes the desktop's window small for a moment: windows without a size gadget once stayed small for ever.
+TEST_F(Intuition, WindowsReturnToTheirPlaceWithTheScreensSize) {
+  const Window *window = Open("kept", 500, 300, 400, 200);
+  auto box = [&] { return std::vector<int>{window->LeftEdge, window->TopEdge, window->Width, window->Height}; };
+  std::vector<int> before = box();
+  int width = window->screen->Width, height = window->screen->Height;
+  SetMonitorSize(0, 320, 200);
+  EXPECT_LE(window->Width, 320);
+  SetMonitorSize(0, width, height);
+  EXPECT_EQ(box(), before);
 }
 
 TEST_F(Intuition, MenusArePickedByHandAndByKey) {

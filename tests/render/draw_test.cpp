@@ -158,15 +158,17 @@ TEST(Drawing, NeighboursLeaveNoGaps) {
   VYR_Texture *sprite = CreateSprite(canvas.renderer, VYR_PIXELFORMAT_XRGB8888);
   VYR_SetTextureBlendMode(sprite, VYR_BLEND_ADD);
   for (float scale : {1.25f, 1.5f, 2.3f, 0.7f}) {
-    for (int kind = 0; kind < 3; ++kind) {
+    for (int kind = 0; kind < 7; ++kind) {  // from 3 on flipped and turned
       canvas.Clear();
-      VYR_SetRenderScale(canvas.renderer, scale, scale);
+      VYR_SetRenderScale(canvas.renderer, scale, scale * 1.01f);
       VYR_SetRenderDrawColor(canvas.renderer, 16, 16, 16, 255);
       VYR_SetRenderDrawBlendMode(canvas.renderer, VYR_BLEND_ADD);
-      for (int y = 0; kind < 2 && y < 20; ++y) {
+      for (int y = 0; kind != 2 && y < 20; ++y) {
         for (int x = 0; x < 26; ++x) {
           VYR_FRect cell = {float(7 * x), float(7 * y), 7, 7}, texel = {1, 10, 1, 1};
-          kind ? VYR_RenderTexture(canvas.renderer, sprite, &texel, &cell) : VYR_RenderFillRect(canvas.renderer, &cell);
+          if (!kind) VYR_RenderFillRect(canvas.renderer, &cell);
+          else if (kind == 1) VYR_RenderTexture(canvas.renderer, sprite, &texel, &cell);
+          else VYR_RenderTextureRotated(canvas.renderer, sprite, &texel, &cell, 90 * kind, nullptr, VYR_FLIP_HORIZONTAL);
         }
       }
       VYR_FRect texel = {1, 10, 1, 1};

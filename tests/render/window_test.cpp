@@ -68,6 +68,7 @@ TEST_F(RendererOnWindow, MayChangeItsSizeAtAnyTime) {
 }
 
 TEST_F(RendererOnWindow, OutlivesItsWindow) {
+  VYR_SetHint("VYR_INVALID_PARAM_CHECKS", "1");  // the MorphOS driver does so
   VYR_Texture *texture = VYR_CreateTexture(renderer, VYR_PIXELFORMAT_XRGB8888, VYR_TEXTUREACCESS_TARGET, 4, 4);
   VYR_SetRenderTarget(renderer, texture);
   VYR_RenderClear(renderer);
@@ -78,6 +79,8 @@ TEST_F(RendererOnWindow, OutlivesItsWindow) {
   EXPECT_FALSE(VYR_FlushRenderer(renderer));
   EXPECT_FALSE(VYR_RenderPresent(renderer));
   EXPECT_STREQ(VYR_GetError(), gone);
+  VYR_DestroyTexture(texture);  // went with the window; once it was freed twice
+  VYR_DestroyRenderer(renderer);
   VYR_DestroyRenderer(renderer);
 }
 

@@ -105,5 +105,6 @@ TEST(Number, ParsesFloatsLikeTheCLocale) {
   EXPECT_TRUE(std::isnan(VYR_StringToDouble("nan")));
   EXPECT_EQ(VYR_StringToDouble((std::string(400, '1') + "e-390").c_str()), 1.1111111111111111e9);
   EXPECT_EQ(VYR_StringToDouble((std::string(400, '1')).c_str()), HUGE_VAL);
+  EXPECT_EQ(VYR_StringToDouble(("0x" + std::string(400, '1') + "p-500").c_str()), HUGE_VAL);
   EXPECT_EQ(VYR_StringToDouble(("0." + std::string(400, '0') + "1").c_str()), 0);
 }

@@ -99,8 +99,8 @@ TEST(Scan, Floats) {
   EXPECT_EQ(rest, 5);
   EXPECT_EQ(Scan(".5", "%f", &value), 0);
   double precise = 0;
-  EXPECT_EQ(Scan("-0.5", "%lf", &precise), 1);
-  EXPECT_EQ(precise, -0.5);
+  EXPECT_EQ(Scan("-2.016", "%lf", &precise), 1);
+  EXPECT_EQ(precise, -2.016);  // once the last digits were off
 }
 
 TEST(Scan, GoesOnAfterAConversionThatFindsNothing) {

@@ -7,13 +7,9 @@
 #include <string>
 #include <vector>
 
-namespace {
-std::string TestFile(const char *name, const std::string &content) {
-  std::string path = testing::TempDir() + "asyncio_" + name;
-  EXPECT_TRUE(VYR_SaveFile(path.c_str(), content.data(), content.size())) << VYR_GetError();
-  return path;
-}
+#include "temporary_folder.h"
 
+namespace {
 // Waits for an outcome; the test fails without one.
 VYR_AsyncIOOutcome Collect(VYR_AsyncIOQueue *queue) {
   VYR_AsyncIOOutcome outcome = {};
@@ -24,7 +20,8 @@ VYR_AsyncIOOutcome Collect(VYR_AsyncIOQueue *queue) {
 
 TEST(AsyncIO, TransfersAtAnyPlace) {
   constexpr size_t kBlock = 1000, kBlocks = 300;
-  std::string path = TestFile("blocks", "");
+  TemporaryFolder folder;
+  std::string path = folder / "file";
   VYR_AsyncIOQueue *queue = VYR_CreateAsyncIOQueue();
   VYR_AsyncIO *file = VYR_AsyncIOFromFile(path.c_str(), "w+");
   ASSERT_TRUE(file) << VYR_GetError();
@@ -62,7 +59,9 @@ TEST(AsyncIO, TransfersAtAnyPlace) {
 }
 
 TEST(AsyncIO, TellsTheEndOfAFileFromAFailure) {
-  std::string path = TestFile("short", std::string(40, 's'));
+  TemporaryFolder folder;
+  folder.Write("short", std::string(40, 's'));
+  std::string path = folder / "short";
   VYR_AsyncIOQueue *queue = VYR_CreateAsyncIOQueue();
   VYR_AsyncIO *file = VYR_AsyncIOFromFile(path.c_str(), "r");
   ASSERT_TRUE(file) << VYR_GetError();
@@ -82,14 +81,16 @@ TEST(AsyncIO, TellsTheEndOfAFileFromAFailure) {
 
 TEST(AsyncIO, LoadsWholeFilesWithOneOutcomeEach) {
   constexpr int kFiles = 40;
+  TemporaryFolder folder;
   VYR_AsyncIOQueue *queue = VYR_CreateAsyncIOQueue();
   std::vector<std::string> contents;
   for (int i = 0; i < kFiles; ++i) contents.push_back(std::string(i * 997, char('a' + i % 26)));
   for (int i = 0; i < kFiles; ++i) {
-    std::string path = TestFile(("load" + std::to_string(i)).c_str(), contents[i]);
-    ASSERT_TRUE(VYR_LoadFileAsync(path.c_str(), queue, &contents[i])) << VYR_GetError();
+    std::string name = std::to_string(i);
+    folder.Write(name, contents[i]);
+    ASSERT_TRUE(VYR_LoadFileAsync((folder / name).c_str(), queue, &contents[i])) << VYR_GetError();
   }
-  EXPECT_FALSE(VYR_LoadFileAsync((testing::TempDir() + "no such file").c_str(), queue, nullptr));
+  EXPECT_FALSE(VYR_LoadFileAsync((folder / "no such file").c_str(), queue, nullptr));
   for (int i = 0; i < kFiles; ++i) {
     VYR_AsyncIOOutcome outcome = Collect(queue);
     EXPECT_FALSE(outcome.asyncio);
@@ -99,13 +100,21 @@ TEST(AsyncIO, LoadsWholeFilesWithOneOutcomeEach) {
   }
   VYR_AsyncIOOutcome none;
   EXPECT_FALSE(VYR_WaitAsyncIOResult(queue, &none, 20));
-  VYR_LoadFileAsync(TestFile("dropped", "nobody collects this").c_str(), queue, nullptr);
+
+  // It says that its size is 0, and once came back empty.
+  EXPECT_TRUE(VYR_LoadFileAsync("/proc/self/status", queue, nullptr));
+  VYR_AsyncIOOutcome made_up = Collect(queue);
+  EXPECT_GT(made_up.bytes_transferred, 0u);
+  VYR_FreeMemory(made_up.buffer);
+  VYR_LoadFileAsync((folder / "1").c_str(), queue, nullptr);  // nobody collects this
   VYR_DestroyAsyncIOQueue(queue);
 }
 
 TEST(AsyncIO, ReachesBeyondFourGigabytes) {
   constexpr uint64_t kFar = 5ull << 30;
-  std::string path = TestFile("far", "");
+  TemporaryFolder folder;
+  folder.Write("far", "");
+  std::string path = folder / "far";
   std::filesystem::resize_file(path, kFar);
   VYR_AsyncIOQueue *queue = VYR_CreateAsyncIOQueue();
   VYR_AsyncIO *file = VYR_AsyncIOFromFile(path.c_str(), "r+");
@@ -118,12 +127,13 @@ TEST(AsyncIO, ReachesBeyondFourGigabytes) {
   EXPECT_STREQ(back, text);
   VYR_CloseAsyncIO(file, false, queue, nullptr);
   VYR_DestroyAsyncIOQueue(queue);
-  VYR_RemovePath(path.c_str());
 }
 
 // A queue that went before the close that it was to report once left that close nowhere to go.
 TEST(AsyncIO, CloseOutlivesItsQueue) {
-  std::string path = TestFile("two", "queues");
+  TemporaryFolder folder;
+  folder.Write("two", "queues");
+  std::string path = folder / "two";
   VYR_AsyncIOQueue *reads = VYR_CreateAsyncIOQueue(), *closes = VYR_CreateAsyncIOQueue();
   VYR_AsyncIO *file = VYR_AsyncIOFromFile(path.c_str(), "r");
   char buffer[6];
@@ -142,8 +152,10 @@ TEST(AsyncIO, SignalEndsAWait) {
     return int(VYR_WaitAsyncIOResult(static_cast<VYR_AsyncIOQueue *>(queue), &outcome, -1));
   };
   VYR_Thread *thread = VYR_CreateThread(wait, "waiter", queue);
-  VYR_Delay(20);
-  VYR_SignalAsyncIOQueue(queue);
+  while (VYR_GetThreadState(thread) != VYR_THREAD_COMPLETE) {  // a signal before the wait is lost
+    VYR_Delay(5);
+    VYR_SignalAsyncIOQueue(queue);
+  }
   int collected;
   VYR_WaitThread(thread, &collected);
   EXPECT_EQ(collected, 0);

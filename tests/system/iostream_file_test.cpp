@@ -223,3 +223,19 @@ TEST(FileStream, AppendsAtTheEndOrNotAtAll) {
     EXPECT_TRUE(folder.Read("file") == text + (written ? "A" : ""));
   }
 }
+
+// Two threads that found the same end once wrote over each other.
+TEST(FileStream, KeepsWhatSeveralThreadsAppend) {
+  TemporaryFolder folder;
+  std::string name = folder / "log";
+  constexpr int kLines = 10000;
+  auto append = [](void *name) {
+    VYR_IOStream *stream = morphos_file_open(static_cast<char *>(name), "a");
+    for (int i = 0; i < kLines; ++i) VYR_WriteIO(stream, "a line\n", 7);
+    return int(VYR_CloseIO(stream));
+  };
+  VYR_Thread *threads[3];
+  for (VYR_Thread *&thread : threads) thread = VYR_CreateThread(append, "appender", name.data());
+  for (VYR_Thread *thread : threads) VYR_WaitThread(thread, nullptr);
+  EXPECT_EQ(folder.Read("log").size(), 7u * kLines * std::size(threads));
+}

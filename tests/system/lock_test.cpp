@@ -4,25 +4,34 @@
 
 #include <atomic>
 #include <functional>
+#include <thread>
 #include <vector>
 
 namespace {
-// A thread of the library that runs a function and is waited for at the end.
+// A thread of the library that runs a function: it has begun when this exists, and is waited for at the end.
 class Runner {
  public:
   explicit Runner(std::function<void()> body) : body_(std::move(body)) {
-    thread_ = VYR_CreateThread([](void *self) { return static_cast<Runner *>(self)->body_(), 0; }, "runner", this);
+    auto run = [](void *userdata) {
+      auto *self = static_cast<Runner *>(userdata);
+      self->begun_ = true;
+      self->body_();
+      return 0;
+    };
+    thread_ = VYR_CreateThread(run, "runner", this);
     EXPECT_TRUE(thread_) << VYR_GetError();
+    while (thread_ && !begun_) std::this_thread::yield();
   }
   ~Runner() { VYR_WaitThread(thread_, nullptr); }
   Runner(const Runner &) = delete;
 
  private:
   std::function<void()> body_;
+  std::atomic<bool> begun_ = false;
   VYR_Thread *thread_;
 };
 
-constexpr uint32_t kSettle = 20;  // milliseconds until a thread surely waits
+constexpr uint32_t kSettle = 50;  // milliseconds until a thread that has begun surely waits
 }  // namespace
 
 TEST(Semaphore, CountsPostsAndTriesWithoutWaiting) {
@@ -140,6 +149,7 @@ TEST(Condition, WakesOneOrAllAndStoresNoSignal) {
     }
     VYR_SignalCondition(condition);
     VYR_UnlockMutex(mutex);
+    while (!woken) VYR_Delay(1);
     VYR_Delay(kSettle);
     EXPECT_EQ(woken, 1);
     VYR_BroadcastCondition(condition);

@@ -9,6 +9,8 @@
 #include <random>
 #include <string>
 
+#include "temporary_folder.h"
+
 static constexpr int64_t kSecond = 1'000'000'000;
 
 // `date` in another process is the judge, in zones with and without summer time, on both sides of 1970.
@@ -16,10 +18,11 @@ TEST(Time, AgreesWithDateInEveryZone) {
   const char *former = getenv("TZ");
   std::string kept = former ? former : "";
   std::mt19937_64 random(4);
+  TemporaryFolder folder;
   for (const char *zone : {"UTC", "Europe/Berlin", "America/New_York", "Asia/Kolkata", "Australia/Lord_Howe"}) {
     setenv("TZ", zone, 1);
     tzset();
-    std::string list = testing::TempDir() + "instants", expected;
+    std::string list = folder / "instants", expected;
     std::vector<int64_t> instants = {0, -1, 1774745999, 1774746000, 1792889999, 1792890000};  // summer time 2026
     for (int i = 0; i < 200; ++i) instants.push_back(int64_t(random() % 8'000'000'000) - 4'000'000'000);
     std::ofstream file(list);

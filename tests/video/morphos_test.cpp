@@ -266,6 +266,33 @@ TEST_F(MorphOS, AgreesWithTheUserAboutPlaceAndSize) {
   EXPECT_EQ(PlaceOf(window), (Place{200, 100, 100, 90}));
 }
 
+// Programs ask for a size and go on at once. What was asked last once got lost when the window had to open anew.
+TEST_F(MorphOS, RequestsSurviveWhatFollowsAtOnce) {
+  VYR_Window *window = Create("Box", 50, 60, 320, 200);
+  const std::pair<const char *, std::function<void()>> followers[] = {
+      {"border", [=] { VYR_SetWindowBordered(window, false); }},
+      {"full screen", [=] { VYR_SetWindowFullscreen(window, true), VYR_SetWindowFullscreen(window, false); }},
+      {"hidden", [=] { VYR_HideWindow(window), VYR_ShowWindow(window); }},
+      {"icon", [=] { VYR_MinimizeWindow(window), VYR_SetWindowBordered(window, true), VYR_RestoreWindow(window); }},
+  };
+  int size = 100;
+  for (const auto &[name, follow] : followers) {
+    for (bool maximized : {true, false}) {
+      if (maximized)
+        VYR_MaximizeWindow(window);
+      else
+        VYR_RestoreWindow(window), VYR_SetWindowSize(window, size += 10, 100);
+      follow();
+      VYR_SyncWindow(window);
+      EXPECT_EQ(Has(window, VYR_WINDOW_MAXIMIZED), maximized) << name;
+      if (maximized)
+        EXPECT_GT(PlaceOf(window).w, 1000) << name;
+      else
+        EXPECT_EQ(PlaceOf(window), (Place{50, 60, size, 100})) << name;
+    }
+  }
+}
+
 // A full screen once had the size that the desktop had when video started.
 TEST_F(MorphOS, DisplaysFollowTheDesktop) {
   VYR_Window *window = Create("Window", 0, 40, 100, 100);
@@ -278,7 +305,10 @@ TEST_F(MorphOS, DisplaysFollowTheDesktop) {
   VYR_SyncWindow(window);
   EXPECT_EQ(PlaceOf(window), (Place{0, 0, 900, 600}));
   EXPECT_EQ((Place{0, 0, after.w, after.h}), (Place{0, 0, 900, 600}));
+  FailCalls("GetMonitorList");
   SetMonitorSize(0, before.w, before.h);
+  Take();
+  EXPECT_TRUE(VYR_GetPrimaryDisplay()) << "no news of the monitors is no news";
 }
 
 // What the queue still said of the first window once gave it the keyboard again, for a moment.
@@ -320,6 +350,26 @@ TEST_F(MorphOS, HiddenWindowsStayHidden) {
   ASSERT_TRUE(VYR_HideWindow(window));
   EXPECT_EQ(TakeStates(), States{VYR_EVENT_WINDOW_HIDDEN});
   EXPECT_EQ(OpaquenessOf(window), 0u);
+  EXPECT_EQ(VYR_GetKeyboardFocus(), front) << "the user types into nothing";
+}
+
+// Each once activated itself at the news that the other had been active, for ever.
+TEST_F(MorphOS, GrabbingWindowsShareTheUser) {
+  VYR_Window *windows[] = {Create("First", 0, 40, 100, 100), Create("Second", 200, 40, 100, 100)};
+  for (VYR_Window *window : windows) VYR_SetWindowMouseGrab(window, true);
+  for (int i : {0, 1, 0, 1}) ActivateWindow(SystemWindowOf(windows[i]));
+  Take();
+  EXPECT_EQ(VYR_GetKeyboardFocus(), windows[1]);
+
+  // Only one that has just opened anew comes back: the user didn't mean to leave it.
+  VYR_SetWindowMouseGrab(windows[1], true);
+  VYR_SetWindowBordered(windows[1], false);
+  Take();
+  for (int i : {1, 0}) {
+    ActivateWindow(SystemWindowOf(windows[0]));
+    Take();
+    EXPECT_EQ(VYR_GetKeyboardFocus(), windows[i]);
+  }
 }
 
 TEST_F(MorphOS, IconsComeBackAsWindows) {
@@ -386,8 +436,19 @@ TEST_F(MorphOS, MaximizedWindowsFitAndComeBack) {
   Take();
   EXPECT_TRUE(Has(window, VYR_WINDOW_MAXIMIZED));
   EXPECT_EQ(PlaceOf(window), maximal);
+  VYR_SetWindowMinimumSize(window, 100, 90);  // has no say in what it comes back to
   ASSERT_TRUE(VYR_RestoreWindow(window));
   VYR_SyncWindow(window);
+  EXPECT_EQ(PlaceOf(window), normal);
+
+  VYR_HideWindow(window);
+  VYR_MaximizeWindow(window), VYR_MinimizeWindow(window);
+  VYR_ShowWindow(window), VYR_RestoreWindow(window);
+  VYR_SyncWindow(window);
+  EXPECT_TRUE(Has(window, VYR_WINDOW_MAXIMIZED)) << "forgotten behind the icon";
+  VYR_SetWindowResizable(window, false);
+  VYR_SyncWindow(window);
+  EXPECT_FALSE(Has(window, VYR_WINDOW_MAXIMIZED));
   EXPECT_EQ(PlaceOf(window), normal);
 }
 
@@ -444,7 +505,9 @@ TEST_F(MorphOS, FullScreenLosesNoWindow) {
   ASSERT_TRUE(VYR_SetWindowFullscreen(window, true)) << VYR_GetError();
   EXPECT_EQ(TakeStates(), States{VYR_EVENT_WINDOW_ENTER_FULLSCREEN});
   EXPECT_EQ(PlaceOf(window), (Place{0, 0, desktop.w, desktop.h}));
+  MoveMouse(nullptr, 1000, 600);
   ASSERT_TRUE(VYR_SetWindowFullscreen(window, false));
+  EXPECT_FALSE(VYR_GetMouseFocus()) << "the pointer is beside it now";
   EXPECT_EQ(TakeStates(), States{VYR_EVENT_WINDOW_LEAVE_FULLSCREEN});
   EXPECT_EQ(PlaceOf(window), place);
 
@@ -509,10 +572,16 @@ TEST_F(MorphOS, HidingAToolKeepsTheFilm) {
   ASSERT_TRUE(VYR_GetClosestFullscreenDisplayMode(VYR_GetPrimaryDisplay(), 640, 480, 0, false, &mode));
   VYR_SetWindowFullscreenMode(film, &mode);
   ASSERT_TRUE(VYR_SetWindowFullscreen(film, true));
-  VYR_HideWindow(Create("Tool", 5, 5, 50, 50));
+  VYR_Window *tool = Create("Tool", 5, 5, 50, 50);
+  VYR_HideWindow(tool);
   EXPECT_EQ(TakePicture().width, mode.w);
+  VYR_ShowWindow(tool);
   VYR_HideWindow(film);
   EXPECT_NE(TakePicture().width, mode.w);
+  EXPECT_EQ(FindWindow("Tool")->screen->Width, TakePicture().width) << "it went with the film";
+  VYR_ShowWindow(film);
+  EXPECT_EQ(TakePicture().width, mode.w);
+  VYR_HideWindow(film);
   VYR_MinimizeWindow(film);  // a full screen can't, so it is shown again
   VYR_ShowWindow(film);
   EXPECT_EQ(OpaquenessOf(film), UINT32_MAX);

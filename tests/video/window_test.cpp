@@ -169,7 +169,9 @@ TEST_F(Windows, GoAndComeWithTheirParent) {
   VYR_ShowWindow(parent);
   EXPECT_EQ(hidden(), "ssh");
 
+  VYR_SetHint("VYR_INVALID_PARAM_CHECKS", "1");  // the MorphOS driver does so
   VYR_DestroyWindow(parent);
+  VYR_DestroyWindow(children[0]);  // once it was freed twice
   int destroyed = 0;
   for (uint32_t type : TakeEvents()) destroyed += type == VYR_EVENT_WINDOW_DESTROYED;
   EXPECT_EQ(destroyed, 4);
@@ -305,6 +307,17 @@ TEST_F(Windows, MayBeDestroyedByWatchers) {
     VYR_DestroyWindow(window);
     EXPECT_EQ(killer.calls, victim ? 2 : 1);
   }
+  // A child that came so late once outlived its parent.
+  auto bear = [](void *data, VYR_Event *event) {
+    if (event->type == VYR_EVENT_WINDOW_DESTROYED)
+      EXPECT_FALSE(VYR_CreateWindowWithProperties(*static_cast<VYR_PropertiesID *>(data)));
+    return true;
+  };
+  parent = VYR_CreateWindow("", 10, 10, 0);
+  VYR_SetPointerProperty(properties, "VYR.window.create.parent", parent);
+  VYR_AddEventWatch(bear, &properties);
+  VYR_DestroyWindow(parent);
+  VYR_RemoveEventWatch(bear, &properties);
   VYR_DestroyProperties(properties);
   int count;
   VYR_FreeMemory(VYR_GetWindows(&count));

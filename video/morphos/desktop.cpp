@@ -12,15 +12,17 @@ void MOS_HandleActivation(VYR_VideoDevice *device, VYR_Window *window, bool acti
   const WindowRef ref(window);
   if (active) {
     MOS_SyncModifiers(PeekQualifier());
+    if (window->flags & VYR_WINDOW_HIDDEN) return;
     // The message may be old: a window that opened since has the keyboard now.
     const Window *focus = SystemWindow(VYR_GetKeyboardFocus());
     if (!focus || !(focus->Flags & WFLG_WINDOWACTIVE)) VYR_SetKeyboardFocus(window);
     return;
   }
+  const bool grabs = DriverData(window)->grab_wanted;  // until it has lost the focus
   if (VYR_GetKeyboardFocus() == window && !VYR_MouseRelativeModeEnabled()) VYR_SetKeyboardFocus(nullptr);
   MOS_WindowData *data = DriverData(ref.Get());
   if (!data) return;
-  if (data->grab_wanted && data->win && VYR_GetTicks() < data->reactivate_until) {
+  if (grabs && data->win && VYR_GetTicks() < data->reactivate_until) {
     MOS_TRACE("activation lost right after re-creation -> re-activating");
     ActivateWindow(data->win);
   }

@@ -165,7 +165,6 @@ static bool AddDisplay(Object *monitor, const MOS_PublicScreenInfo *screen, cons
   auto *data = AllocateRecord<MOS_DisplayData>();
   if (data) {
     data->monitor = monitor;
-    data->seen = true;
     SetScreenName(data, screen);
     display.desktop_mode = mode;
     display.driver_data = data;
@@ -237,7 +236,6 @@ static VYR_VideoDisplay *FindDisplay(VYR_VideoDevice *device, T *MOS_DisplayData
 }
 
 static void UpdateDisplay(VYR_VideoDisplay *display, const MOS_PublicScreenInfo *screen, VYR_DisplayMode mode) {
-  DriverData(display)->seen = true;
   SetScreenName(DriverData(display), screen);
   MOS_UpdateDisplayName(display, screen->monitor);
   VYR_FreeMemory(display->desktop_mode.internal);
@@ -253,7 +251,6 @@ void MOS_RefreshDisplays(VYR_VideoDevice *device) {
   PublicScreens screens;
   MOS_ScanPublicScreens(&screens);
   if (!screens.count) return;
-  for (int i = 0; i < device->num_displays; ++i) DriverData(device->displays[i])->seen = false;
   ForEachMonitor(screens, [device](Object *monitor, const MOS_PublicScreenInfo *screen, const VYR_DisplayMode &mode) {
     VYR_VideoDisplay *display = FindDisplay(device, &MOS_DisplayData::monitor, monitor);
     if (display)
@@ -262,7 +259,7 @@ void MOS_RefreshDisplays(VYR_VideoDevice *device) {
       AddDisplay(monitor, screen, mode, true);
   });
   for (int i = device->num_displays - 1; i >= 0; --i) {
-    if (i < device->num_displays && !DriverData(device->displays[i])->seen)
+    if (i < device->num_displays && !screens.Find(DriverData(device->displays[i])->monitor))
       VYR_DelVideoDisplay(device->displays[i]->id, true);
   }
   MOS_ArrangeDisplays(device);
@@ -390,20 +387,13 @@ Screen *MOS_CustomScreenFor(VYR_VideoDevice *device, const VYR_Window *window, V
   return elsewhere ? nullptr : DriverData(device)->custom_screen;
 }
 
-void MOS_ShowDesktop(VYR_VideoDevice *device) {
-  const MOS_DisplayData *data = DriverData(MOS_FindCustomDisplay(device));
-  Screen *screen = LockPubScreen(data && *data->pubscreen_name ? data->pubscreen_name : nullptr);
-  if (!screen) return;
-  ScreenToFront(screen);
-  UnlockPubScreen(nullptr, screen);
-}
-
 void MOS_LeaveCustomScreen(VYR_VideoDevice *device) {
   const Screen *screen = DriverData(device)->custom_screen;
   if (!screen) return;
   for (const VYR_Window *window = device->windows; window; window = window->next) {
     const Window *win = SystemWindow(window);
-    if (win && win->screen == screen && window->flags & VYR_WINDOW_FULLSCREEN) return;
+    bool fills = (window->flags & (VYR_WINDOW_FULLSCREEN | VYR_WINDOW_HIDDEN)) == VYR_WINDOW_FULLSCREEN;
+    if (fills && win && win->screen == screen) return;
   }
   MOS_CloseWindows(device, screen);
   MOS_CloseScreen(device, nullptr);

@@ -105,7 +105,6 @@ struct MOS_DisplayData {
   Object *monitor;
   char pubscreen_name[140];  // where its windows open; may be empty
   int x;                     // left edge on the desktop
-  bool seen;
 };
 
 // VYR_Cursor::driver_data
@@ -186,8 +185,9 @@ void MOS_WindowToFront(Window *win);
 void MOS_MoveSizeWindow(VYR_Window *window, const VYR_Rect &box);  // as MOS_WindowData::asked
 constexpr int kSame = INT_MIN;
 void MOS_UpdateWindowGrabState(MOS_WindowData *data);
-void MOS_RevealWindow(VYR_VideoDevice *device, VYR_Window *window);  // shows it, whatever its state was
-uint32_t MOS_Opaqueness(const VYR_Window *window);                   // what its Intuition window should have
+void MOS_RevealWindow(VYR_VideoDevice *device, VYR_Window *window);   // shows it, whatever its state was
+void MOS_ConcealWindow(VYR_VideoDevice *device, VYR_Window *window);  // the reverse
+uint32_t MOS_Opaqueness(const VYR_Window *window);                    // what its Intuition window should have
 bool MOS_SetOpaqueness(Window *win, uint32_t value);
 
 // window_states.cpp
@@ -237,7 +237,6 @@ bool MOS_SetDisplayMode(VYR_VideoDevice *device, VYR_VideoDisplay *display, VYR_
 VYR_DisplayID MOS_GetDisplayForWindow(VYR_VideoDevice *device, VYR_Window *window);
 VYR_VideoDisplay *MOS_FindCustomDisplay(VYR_VideoDevice *device);  // whose screen the custom one is, or null
 Screen *MOS_CustomScreenFor(VYR_VideoDevice *device, const VYR_Window *window, VYR_DisplayID id);  // or null
-void MOS_ShowDesktop(VYR_VideoDevice *device);  // in front of the custom screen
 
 // framebuffer.cpp
 bool MOS_CreateWindowFramebuffer(VYR_VideoDevice *device, VYR_Window *window, VYR_PixelFormat *format, void **pixels,

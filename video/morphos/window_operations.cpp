@@ -64,6 +64,11 @@ void MOS_RaiseWindow(VYR_VideoDevice *device, VYR_Window *window) {
 
 // Place and size.
 
+static void SetSize(VYR_Rect *box, const VYR_Rect &wanted) {
+  box->w = wanted.w;
+  box->h = wanted.h;
+}
+
 void MOS_MoveSizeWindow(VYR_Window *window, const VYR_Rect &box) {
   MOS_WindowData *data = DriverData(window);
   if (!data || !data->win) return;
@@ -79,6 +84,12 @@ void MOS_MoveSizeWindow(VYR_Window *window, const VYR_Rect &box) {
     if (box.*side != kSame) data->asked.*side = box.*side;
   }
   data->box_pending = true;
+
+  // It may have to open anew before it has reported that.
+  const MOS_DisplayData *display =
+      DriverData(VYR_GetVideoDisplay(MOS_GetDisplayForWindow(VYR_GetVideoDevice(), window)));
+  if (box.x != kSame) window->windowed.x = box.x + (display ? display->x : 0), window->windowed.y = box.y;
+  if (box.w != kSame) SetSize(&window->windowed, box);
 }
 
 // To the public screen of another display: only a new window can go there.
@@ -117,20 +128,16 @@ bool MOS_SetWindowPosition(VYR_VideoDevice *device, VYR_Window *window) {
   return true;
 }
 
-static void SetSize(VYR_Rect *box, const VYR_Rect &wanted) {
-  box->w = wanted.w;
-  box->h = wanted.h;
-}
-
 void MOS_SetWindowSize(VYR_VideoDevice *device, VYR_Window *window) {
+  const MOS_WindowData *data = DriverData(window);
   const Window *win = SystemWindow(window);
+  SetSize(&window->floating, window->pending);
   if (window->flags & VYR_WINDOW_FULLSCREEN) {  // for when it comes back
-    SetSize(&window->windowed, window->pending);
+    if (!data || !data->was_maximized) SetSize(&window->windowed, window->pending);
     window->last_size_pending = false;
     return;
   }
-  SetSize(&window->floating, window->pending);
-  if (window->flags & VYR_WINDOW_MAXIMIZED) return;
+  if (VYR_GetWindowFlags(window) & VYR_WINDOW_MAXIMIZED) return;
   if (!win) return SetSize(&window->windowed, window->pending);
   VYR_Rect inner = InnerBox(win);
   if (inner.w == window->pending.w && inner.h == window->pending.h)
@@ -154,8 +161,9 @@ bool MOS_SetWindowGrab(VYR_VideoDevice *device, VYR_Window *window, bool grabbed
   if (!data || !data->win || data->grab_wanted == grabbed) return true;
   MOS_TRACE("grabbed=%d", grabbed);
   data->grab_wanted = grabbed;
-  bool active = data->win->Flags & WFLG_WINDOWACTIVE;
-  if (window->flags & VYR_WINDOW_FULLSCREEN || (grabbed && !active)) ActivateWindow(data->win);
+  // A message may tell of an activation that is over: two windows would take it from each other for ever.
+  bool asked = !DriverData(device)->in_hand;
+  if (asked && grabbed && !(data->win->Flags & WFLG_WINDOWACTIVE)) ActivateWindow(data->win);
   MOS_UpdateWindowGrabState(data);
   return true;
 }
@@ -212,12 +220,25 @@ void MOS_ShowWindow(VYR_VideoDevice *device, VYR_Window *window) {
   if ((window->pending_flags & kEither) != VYR_WINDOW_MINIMIZED) MOS_RevealWindow(device, window);
 }
 
-void MOS_HideWindow(VYR_VideoDevice *device, VYR_Window *window) {
-  Window *win = SystemWindow(window);
-  if (!win || window->is_destroying || !MOS_SetOpaqueness(win, 0)) return;
-  if (window->flags & VYR_WINDOW_FULLSCREEN && win->screen == DriverData(device)->custom_screen)
-    MOS_ShowDesktop(device);
+// The user goes on in another window: the one above, or the newest.
+static void PassActivationOn(VYR_VideoDevice *device, const VYR_Window *from) {
+  if (!SystemWindow(from) || !(SystemWindow(from)->Flags & WFLG_WINDOWACTIVE)) return;
+  const VYR_Window *next = from->parent;
+  if (!next || !IsVisible(next)) next = device->windows;
+  while (next && !IsVisible(next)) next = next->next;
+  if (next) ActivateWindow(SystemWindow(next));
+}
+
+void MOS_ConcealWindow(VYR_VideoDevice *device, VYR_Window *window) {
+  const WindowRef ref(window);
+  if (SystemWindow(window)) MOS_SetOpaqueness(SystemWindow(window), 0);
   VYR_SendWindowEvent(window, VYR_EVENT_WINDOW_HIDDEN, 0, 0);
+  if (!ref.Gone()) MOS_LeaveCustomScreen(device);
+  if (!ref.Gone()) PassActivationOn(device, window);
+}
+
+void MOS_HideWindow(VYR_VideoDevice *device, VYR_Window *window) {
+  if (SystemWindow(window) && !window->is_destroying) MOS_ConcealWindow(device, window);
 }
 
 static void Pulse(Window *win) {
@@ -244,7 +265,10 @@ bool MOS_FlashWindow(VYR_VideoDevice *device, VYR_Window *window, VYR_FlashOpera
 // Style.
 
 void MOS_ChangeWindowStyle(VYR_VideoDevice *device, VYR_Window *window, bool on) {
-  if (DriverData(window)) MOS_RecreateWindow(device, window);
+  MOS_WindowData *data = DriverData(window);
+  if (!data) return;
+  if (!(window->flags & VYR_WINDOW_RESIZABLE)) data->was_maximized = false;
+  MOS_RecreateWindow(device, window);
 }
 
 bool MOS_UnsupportedWindowOp(VYR_Window *window, bool enabled) { return !enabled || NotSupported(); }

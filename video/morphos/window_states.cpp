@@ -34,8 +34,7 @@ static void Iconify(VYR_VideoDevice *device, VYR_Window *window) {
   }
   MOS_TRACE("iconifying '%s' - window=%p", window->title, static_cast<void *>(window));
   const WindowRef ref(window);
-  if (SystemWindow(window)) MOS_SetOpaqueness(SystemWindow(window), 0);
-  VYR_SendWindowEvent(window, VYR_EVENT_WINDOW_HIDDEN, 0, 0);
+  MOS_ConcealWindow(device, window);
   VYR_SendWindowEvent(ref.Get(), VYR_EVENT_WINDOW_MINIMIZED, 0, 0);
 }
 
@@ -186,6 +185,10 @@ static FullscreenResult LeaveFullscreen(VYR_VideoDevice *device, VYR_Window *win
   if (!ref.Gone()) MOS_RecreateWindow(device, window);
   FullscreenResult result = ReportSize(device, ref);
   if (!ref.Gone()) window->requested_fullscreen_mode = window->current_fullscreen_mode = {};
+  // The pointer may be beside it now.
+  const Window *win = SystemWindow(ref.Get());
+  if (win && !VYR_MouseRelativeModeEnabled())
+    VYR_UpdateMouseFocus(window, false, float(win->MouseX - win->BorderLeft), float(win->MouseY - win->BorderTop));
   return result;
 }
 

@@ -162,7 +162,10 @@ bool MOS_CreateSystemWindow(VYR_VideoDevice *device, VYR_Window *window) {
   MOS_WindowData *data = DriverData(window);
   if (!data || (!driver->public_screen && !driver->custom_screen)) return false;
   if (data->win) return MOS_WindowToFront(data->win), true;
-  if (window->flags & VYR_WINDOW_MINIMIZED) return true;
+  if (window->flags & VYR_WINDOW_MINIMIZED) {
+    window->windowed = window->floating;  // when it opens, its pending flags may maximize it again
+    return true;
+  }
   if (!data->title) data->title = MOS_ConvertFromUTF8(window->title, MIBENUM_UTF8, MIBENUM_SYSTEM);
   data->win = OpenSomewhere(device, window);
   if (!data->win) return false;

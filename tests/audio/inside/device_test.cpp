@@ -7,6 +7,7 @@
 #include <vyr3/hints.h>
 #include <vyr3/init.h>
 #include <vyr3/memory.h>
+#include <vyr3/properties.h>
 #include <vyr3/timer.h>
 
 #include <algorithm>
@@ -167,6 +168,7 @@ TEST_F(DeviceCore, MovesToANewDefaultDevice) {
   VYR_DefaultAudioDeviceChanged(device);
   EXPECT_TRUE(Events().empty());
   VYR_DestroyAudioStream(stream);
+  VYR_CloseAudioDevice(moving);
 }
 
 // From floats to integers of the same size: the buffer for mixing was once missing then.
@@ -187,6 +189,31 @@ TEST_F(DeviceCore, ChangesItsFormatWhilePlaying) {
     EXPECT_TRUE(Grows(calls));
   }
   VYR_CloseAudioDevice(id);
+}
+
+// A callback that was running when audio ended once met streams that were gone, or kept the program from ending.
+TEST_F(DeviceCore, EndsAfterItsLastCallback) {
+  struct Sound {
+    VYR_AudioStream *stream, *other;
+    std::atomic<bool> playing = false;
+  } sound = {VYR_CreateAudioStream(&kStereo, nullptr), VYR_CreateAudioStream(&kStereo, &kStereo)};
+  VYR_SetBooleanProperty(VYR_GetAudioStreamProperties(sound.stream), VYR_PROP_AUDIOSTREAM_AUTO_CLEANUP_BOOLEAN, false);
+  auto play = [](void *data, VYR_AudioStream *stream, int, int) {
+    auto *sound = static_cast<Sound *>(data);
+    auto ending = [] {
+      ReadingCore lock;
+      return audio_driver->shutting_down;
+    };
+    for (sound->playing = true; !ending();) VYR_Delay(1);
+    EXPECT_TRUE(VYR_PutAudioStreamData(sound->other, "beep", 4));
+    VYR_UnbindAudioStream(stream);
+  };
+  VYR_SetAudioStreamGetCallback(sound.stream, play, &sound);
+  EXPECT_TRUE(VYR_BindAudioStream(VYR_OpenAudioDevice(kPlayback, nullptr), sound.stream));
+  while (!sound.playing) VYR_Delay(1);
+  VYR_QuitSubSystem(VYR_INIT_AUDIO);
+  EXPECT_EQ(VYR_GetAudioStreamDevice(sound.stream), 0u);
+  VYR_DestroyAudioStream(sound.stream);
 }
 
 TEST(AhiDriver, FallsSilentWhenTheWindowMenuSaysSo) {

@@ -4,16 +4,16 @@
 #include <vyr3/vyr3.h>
 
 #include "system/asyncio_p.h"
+#include "tests/system/temporary_folder.h"
 
-static std::string TestFile() {
-  std::string path = testing::TempDir() + "asyncio_inside", content(100'000, 'q');
-  EXPECT_TRUE(VYR_SaveFile(path.c_str(), content.data(), content.size()));
-  return path;
-}
+struct AsyncIOInside : testing::Test {
+  AsyncIOInside() { folder.Write("file", std::string(100'000, 'q')); }
+  TemporaryFolder folder;
+  std::string path = folder / "file";
+};
 
 // A cancelled close once left its file open.
-TEST(AsyncIOInside, EndCancelsWhatHasNotBegun) {
-  std::string path = TestFile();
+TEST_F(AsyncIOInside, EndCancelsWhatHasNotBegun) {
   VYR_AsyncIOQueue *queue = VYR_CreateAsyncIOQueue();
   VYR_AsyncIO *file = VYR_AsyncIOFromFile(path.c_str(), "r+");
   ASSERT_TRUE(file) << VYR_GetError();
@@ -32,8 +32,7 @@ TEST(AsyncIOInside, EndCancelsWhatHasNotBegun) {
   EXPECT_TRUE(VYR_SaveFile(path.c_str(), "free", 4)) << VYR_GetError();
 }
 
-TEST(AsyncIOInside, WorksWithoutThreads) {
-  std::string path = TestFile();
+TEST_F(AsyncIOInside, WorksWithoutThreads) {
   VYR_QuitAsyncIO();
   FailCalls("QueueWorkItem", 1000);
   VYR_AsyncIOQueue *queue = VYR_CreateAsyncIOQueue();

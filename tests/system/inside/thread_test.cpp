@@ -133,3 +133,17 @@ TEST(TimerInside, EndsWhileACallbackAddsTimers) {
   VYR_TimerID again = VYR_AddTimer(60000, add, nullptr);
   EXPECT_TRUE(VYR_RemoveTimer(again)) << VYR_GetError();
 }
+
+// It once waited for the end of its own thread.
+TEST(TimerInside, MayEndInACallback) {
+  static std::atomic<int> calls, later;
+  auto quit = [](void *, VYR_TimerID, uint32_t) -> uint32_t {
+    VYR_QuitTimers();
+    VYR_AddTimer(1, [](void *, VYR_TimerID, uint32_t) -> uint32_t { return ++later, 0; }, nullptr);
+    return ++calls;
+  };
+  VYR_AddTimer(1, quit, nullptr);
+  while (!later) VYR_Delay(1);
+  VYR_Delay(10);
+  EXPECT_EQ(calls, 1);
+}
