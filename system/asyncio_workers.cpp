@@ -2,6 +2,7 @@
 // thread may hand them tasks.
 #include <vyr3/cpu.h>
 #include <vyr3/format.h>
+#include <vyr3/memory.h>
 #include <vyr3/thread.h>
 
 #include <algorithm>
@@ -51,6 +52,17 @@ static VYR_AsyncIOResult Transfer(VYR_IOStream *stream, VYR_AsyncIOOutcome *outc
   return outcome->bytes_transferred == outcome->bytes_requested || at_end ? VYR_ASYNCIO_COMPLETE : VYR_ASYNCIO_FAILURE;
 }
 
+// Pipes and what a device makes up as it is read say that their size is 0.
+static VYR_AsyncIOResult LoadUnknownSize(VYR_IOStream *stream, VYR_AsyncIOOutcome *outcome) {
+  size_t size;
+  void *data = VYR_LoadFileFromStream(stream, &size, false);
+  if (!data) return VYR_ASYNCIO_FAILURE;
+  VYR_FreeMemory(outcome->buffer);
+  outcome->buffer = data;
+  outcome->bytes_requested = outcome->bytes_transferred = size;
+  return VYR_ASYNCIO_COMPLETE;
+}
+
 static VYR_AsyncIOResult Perform(VYR_AsyncIOTask *task) {
   VYR_AsyncIO *file = task->outcome.asyncio;
   VYR_AsyncIOResult result;
@@ -60,6 +72,8 @@ static VYR_AsyncIOResult Perform(VYR_AsyncIOTask *task) {
     bool closed = VYR_CloseIO(file->stream);
     file->stream = nullptr;
     result = flushed && closed ? VYR_ASYNCIO_COMPLETE : VYR_ASYNCIO_FAILURE;
+  } else if (task->one_shot && !task->outcome.bytes_requested) {
+    result = LoadUnknownSize(file->stream, &task->outcome);
   } else {
     result = Transfer(file->stream, &task->outcome);
   }

@@ -15,9 +15,11 @@
 #include "core/debug_trace.h"
 #include "frame/opener.h"
 #include "system/iostream_p.h"
+#include "system/lock_p.h"
 
 struct FileWrites {
   std::atomic<uint32_t> count = 0;
+  SignalSemaphore appending;  // held from finding a file's end until something is written there
 };
 static PerOpener<FileWrites> file_writes;
 
@@ -157,10 +159,13 @@ static size_t FileRead(void *userdata, void *buffer, size_t size, VYR_IOStatus *
   return done;
 }
 
-// Moves the handle to where the next write belongs. Without an end to seek, such as in a pipe, that is where it is.
-static bool PrepareWrite(FileStream *file) {
-  if (!DropAhead(file)) return false;
-  return !file->append || Seek64(file->handle, 0, OFFSET_END) >= 0 || !FileSize(file);
+// Without an end to seek, such as in a pipe, it writes where the handle is.
+static int32_t Append(FileStream *file, const void *buffer, int32_t size) {
+  {
+    SemaphoreLock lock(&file_writes->appending);
+    if (Seek64(file->handle, 0, OFFSET_END) >= 0) return Write(file->handle, buffer, size);
+  }
+  return FileSize(file) ? -1 : Write(file->handle, buffer, size);
 }
 
 static size_t FileWrite(void *userdata, const void *buffer, size_t size, VYR_IOStatus *status) {
@@ -170,7 +175,10 @@ static size_t FileWrite(void *userdata, const void *buffer, size_t size, VYR_IOS
     return VYR_SetError("Read-only file");
   }
   size = std::min(size, kLargestTransfer);
-  int32_t written = PrepareWrite(file) ? Write(file->handle, buffer, int32_t(size)) : -1;
+  int32_t written = -1;
+  if (DropAhead(file)) {
+    written = file->append ? Append(file, buffer, int32_t(size)) : Write(file->handle, buffer, int32_t(size));
+  }
   if (written < 0 || size_t(written) < size) {
     *status = VYR_IO_STATUS_ERROR;
     DosError("Error writing to datastream");

@@ -95,7 +95,7 @@ struct VYR_TimerData {
   VYR_HashTable *by_id = nullptr;   // owns the timers
   TimerHeap waiting;
   uint64_t scheduled = 0;
-  bool stop = false;
+  uintptr_t run = 0;  // which thread is the right one: the others end
 };
 static PerOpener<VYR_TimerData> timers;
 
@@ -132,22 +132,23 @@ static void RunFirst(uint64_t now) {
 }
 
 // Runs all that is due, and returns how long there is nothing to do: below 0 for ever.
-static int64_t RunDueTimers() {
+static int64_t RunDueTimers(uintptr_t run) {
   uint64_t now = VYR_GetTicksNS();
-  while (timers->waiting.First() && timers->waiting.First()->due <= now) RunFirst(now);
+  while (timers->run == run && timers->waiting.First() && timers->waiting.First()->due <= now) RunFirst(now);
   if (!timers->waiting.First()) return -1;
   uint64_t due = timers->waiting.First()->due;
   now = VYR_GetTicksNS();
   return due <= now ? 0 : int64_t(std::min<uint64_t>(due - now, INT64_MAX));
 }
 
-static int VYR_TimerThread(void *) {
+static int VYR_TimerThread(void *number) {
+  auto run = reinterpret_cast<uintptr_t>(number);
   for (;;) {
     int64_t pause;
     {
       SemaphoreLock lock(&timers->lock);
-      if (timers->stop) return 0;
-      pause = RunDueTimers();
+      pause = RunDueTimers(run);
+      if (timers->run != run) return 0;
     }
     VYR_WaitSemaphoreTimeoutNS(timers->wake, pause);
   }
@@ -159,7 +160,6 @@ static void Release() {
   timers->wake = nullptr;
   timers->by_id = nullptr;
   timers->waiting = {};
-  timers->stop = false;
 }
 
 // Starts the thread with the first timer. Needs the lock, which the thread will wait for.
@@ -168,7 +168,8 @@ static bool VYR_InitTimers() {
   timers->by_id =
       VYR_CreateHashTable(0, false, VYR_HashID, VYR_KeyMatchID, VYR_DestroyHashValue, nullptr);
   timers->wake = timers->by_id ? VYR_CreateSemaphore(0) : nullptr;
-  timers->thread = timers->wake ? VYR_CreateThread(VYR_TimerThread, "VYRTimer", nullptr) : nullptr;
+  void *run = reinterpret_cast<void *>(timers->run);
+  timers->thread = timers->wake ? VYR_CreateThread(VYR_TimerThread, "VYRTimer", run) : nullptr;
   if (!timers->thread) Release();
   return timers->thread;
 }
@@ -178,11 +179,15 @@ void VYR_QuitTimers() {
   {
     SemaphoreLock lock(&timers->lock);
     thread = timers->thread;
-    timers->stop = thread;
+    ++timers->run;
   }
   if (!thread) return;
-  VYR_SignalSemaphore(timers->wake);
-  VYR_WaitThread(thread, nullptr);  // its last callback may still add timers
+  if (VYR_GetThreadID(thread) == VYR_GetCurrentThreadID()) {  // a callback ends the library, or the program
+    VYR_DetachThread(thread);
+  } else {
+    VYR_SignalSemaphore(timers->wake);
+    VYR_WaitThread(thread, nullptr);  // its last callback may still add timers
+  }
   SemaphoreLock lock(&timers->lock);
   timers->thread = nullptr;
   Release();
@@ -190,20 +195,15 @@ void VYR_QuitTimers() {
 
 // The id, or 0 with an error.
 static VYR_TimerID Add(const Timer &wanted) {
-  bool first;
-  VYR_TimerID id;
-  {
-    SemaphoreLock lock(&timers->lock);
-    auto *timer = VYR_InitTimers() ? AllocateRecord<Timer>() : nullptr;
-    if (!timer) return 0;
-    *timer = wanted;
-    timer->id = id = VYR_GetNextObjectID();
-    if (!VYR_InsertIntoHashTable(timers->by_id, HashNumber(id), timer, false)) return VYR_FreeMemory(timer), 0;
-    Schedule(timer, VYR_GetTicksNS());
-    first = timer == timers->waiting.First();
-  }
-  if (first) VYR_SignalSemaphore(timers->wake);
-  return id;
+  SemaphoreLock lock(&timers->lock);
+  auto *timer = VYR_InitTimers() ? AllocateRecord<Timer>() : nullptr;
+  if (!timer) return 0;
+  *timer = wanted;
+  timer->id = VYR_GetNextObjectID();
+  if (!VYR_InsertIntoHashTable(timers->by_id, HashNumber(timer->id), timer, false)) return VYR_FreeMemory(timer), 0;
+  Schedule(timer, VYR_GetTicksNS());
+  if (timer == timers->waiting.First()) VYR_SignalSemaphore(timers->wake);
+  return timer->id;
 }
 
 VYR_TimerID VYR_AddTimer(uint32_t interval, VYR_TimerCallback callback, void *userdata) {

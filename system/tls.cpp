@@ -138,7 +138,7 @@ void VYR_CleanupTLS() {
   ObtainSemaphore(&tls->lock);
   *FindLocked(storage->thread) = storage->next;
   ReleaseSemaphore(&tls->lock);
-  found.storage = nullptr;
+  found = {};
   FreeStorage(storage);
 }
 

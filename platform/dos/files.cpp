@@ -2,6 +2,8 @@
 #include "platform/dos/dos_p.h"
 
 #include <fcntl.h>
+#include <signal.h>
+#include <sys/uio.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -15,6 +17,7 @@ struct FileHandle {
   bool writable;  // a file opened to be read becomes so at its first write
   dos::Place place;
   struct ::stat object;
+  bool at_end = false;  // by the last seek: what is written next comes behind all that others wrote meanwhile
 };
 
 using namespace dos;
@@ -22,15 +25,30 @@ using namespace dos;
 namespace {
 bool IsRegular(const FileHandle *file) { return S_ISREG(file->object.st_mode); }
 
+// A pipe waits for its other end, which a signal may interrupt.
+int OpenPatiently(const char *path, int flags) {
+  int host;
+  do host = open(path, flags | O_CLOEXEC, 0666);
+  while (host < 0 && errno == EINTR);
+  return host;
+}
+
 int OpenHost(const char *path, int32_t mode, bool *writable) {
   *writable = mode != MODE_OLDFILE;
-  if (mode == MODE_OLDFILE) return open(path, O_RDONLY | O_CLOEXEC);
-  int host = open(path, O_RDWR | O_CREAT | O_CLOEXEC, 0666);
+  if (mode == MODE_OLDFILE) return OpenPatiently(path, O_RDONLY);
+  struct ::stat object;
+  if (!stat(path, &object) && S_ISFIFO(object.st_mode)) {
+    // A reader that leaves is an error of the next write, not the end of the program.
+    struct sigaction former;
+    if (!sigaction(SIGPIPE, nullptr, &former) && former.sa_handler == SIG_DFL) signal(SIGPIPE, SIG_IGN);
+    return OpenPatiently(path, O_WRONLY);  // who could also read it would not even learn of that
+  }
+  int host = OpenPatiently(path, O_RDWR | O_CREAT);
   if (host >= 0 || errno != EACCES) return host;
-  host = open(path, O_WRONLY | O_CLOEXEC);  // such as a pipe of the machine, or a file that others may only fill
+  host = OpenPatiently(path, O_WRONLY);  // such as a pipe of the machine, or a file that others may only fill
   if (host < 0 && mode == MODE_READWRITE) {
     *writable = false;
-    host = open(path, O_RDONLY | O_CLOEXEC);
+    host = OpenPatiently(path, O_RDONLY);
   }
   if (host < 0) errno = EACCES;  // not that a file is missing which couldn't be made
   return host;
@@ -60,6 +78,15 @@ bool MakeWritable(FileHandle *file) {
   close(host);
   return file->writable = moved;
 }
+
+ssize_t WriteHost(FileHandle *file, const char *data, size_t size) {
+  if (file->at_end && IsRegular(file)) {
+    iovec part = {const_cast<char *>(data), size};
+    ssize_t count = pwritev2(file->host, &part, 1, -1, RWF_APPEND);
+    if (count >= 0 || (errno != ENOSYS && errno != EOPNOTSUPP)) return count;
+  }
+  return write(file->host, data, size);
+}
 }  // namespace
 
 FileHandle *Open(const char *name, int32_t mode) {
@@ -88,14 +115,15 @@ bool Close(FileHandle *file) {
 
 int32_t Read(FileHandle *file, void *buffer, int32_t size) {
   if (Fails("Read", ERROR_READ_PROTECTED)) return -1;
-  // The host reads a little less than 2 GiB at once, which must not look like the end of the file.
+  // The host may give less than there is, for a pipe or almost 2 GiB: that must not look like the end of the file. Only
+  // terminals and other devices end a read where they like.
   int64_t total = 0;
   for (;;) {
     ssize_t count = read(file->host, static_cast<char *>(buffer) + total, size - total);
     if (count < 0 && errno == EINTR) continue;
     if (count < 0) return FailFromHost(), -1;
     total += count;
-    if (total == size || count < 0x7ffff000) return total;
+    if (total == size || !count || S_ISCHR(file->object.st_mode)) return total;
   }
 }
 
@@ -103,11 +131,12 @@ int32_t Write(FileHandle *file, const void *buffer, int32_t size) {
   if (Fails("Write", ERROR_DISK_FULL) || !MakeWritable(file)) return -1;
   int64_t fits = TakeSpace(size), total = 0;
   while (total < fits) {
-    ssize_t count = write(file->host, static_cast<const char *>(buffer) + total, fits - total);
+    ssize_t count = WriteHost(file, static_cast<const char *>(buffer) + total, fits - total);
     if (count < 0 && errno == EINTR) continue;
     if (count < 0) return FailFromHost(), total ? total : -1;
     total += count;
   }
+  file->at_end = false;
   if (fits < size) Fail(ERROR_DISK_FULL);
   return fits < size && !total ? -1 : total;
 }
@@ -127,6 +156,7 @@ int64_t Seek64(FileHandle *file, int64_t offset, int32_t from) {
       (IsRegular(file) && target > now.st_size))
     return Fail(ERROR_SEEK_ERROR), -1;
   if (lseek(file->host, target, SEEK_SET) < 0) return FailFromHost(), -1;
+  file->at_end = from == OFFSET_END && !offset;
   return old;
 }
 

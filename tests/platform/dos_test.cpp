@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cstring>
 #include <filesystem>
+#include <fstream>
 #include <string>
 #include <thread>
 #include <vector>
@@ -176,6 +177,36 @@ TEST_F(Dos, AnOldFileIsWrittenInPlace) {
   EXPECT_EQ(Read(file, three, 3), 1);
   Close(file);
   EXPECT_EQ(Get("WORK:file"), "012abc6789");
+}
+
+// Two programs that kept one log wrote over each other's lines.
+TEST_F(Dos, TheEndMovesWithWhatOthersWrite) {
+  Put("WORK:log", "first ");
+  FileHandle *file = Open("WORK:log", MODE_READWRITE);
+  EXPECT_EQ(Seek64(file, 0, OFFSET_END), 0);
+  std::ofstream(HostPath("WORK:log"), std::ios::app) << "other ";
+  EXPECT_EQ(Write(file, "last", 4), 4);
+  EXPECT_EQ(Seek64(file, 0, OFFSET_CURRENT), 16);
+  Close(file);
+  EXPECT_EQ(Get("WORK:log"), "first other last");
+}
+
+TEST_F(Dos, PipesWaitForTheirOtherEnd) {
+  ASSERT_EQ(mkfifo(HostPath("WORK:pipe").c_str(), 0600), 0);
+  char text[7] = "";
+  std::thread reader([&] {
+    FileHandle *file = Open("WORK:pipe", MODE_OLDFILE);
+    EXPECT_EQ(Read(file, text, 6), 6);  // once only what the first write brought
+    Close(file);
+  });
+  FileHandle *file = Open("WORK:pipe", MODE_NEWFILE);
+  EXPECT_EQ(Write(file, "abc", 3), 3);
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  EXPECT_EQ(Write(file, "def", 3), 3);
+  reader.join();
+  EXPECT_STREQ(text, "abcdef");
+  EXPECT_EQ(Write(file, "lost", 4), -1);
+  Close(file);
 }
 
 TEST_F(Dos, FilesGrowBeyond4GiB) {
