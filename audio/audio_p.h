@@ -73,7 +73,7 @@ class StreamUse {
 
 // For the device, on its side of a stream; the stream is locked. A map goes when the number of channels changes.
 void SetStreamSideSpec(StreamSide *side, const VYR_AudioSpec &spec);
-bool VYR_SetAudioStreamChannelMap(StreamSide *side, const int *map, int count);  // false with an error
+bool VYR_SetAudioStreamChannelMap(StreamSide *side, const int *map);  // a valid one; false with an error
 
 // ---- stream_get.cpp ----
 

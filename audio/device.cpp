@@ -52,14 +52,14 @@ void VYR_UpdateAudioStreamFormats(VYR_AudioDevice *device) {
       StreamLock lock(stream);
       StreamSide *side = device->recording ? &stream->source : &stream->destination;
       SetStreamSideSpec(side, spec);
-      VYR_SetAudioStreamChannelMap(side, device->channel_map, spec.channels);
+      VYR_SetAudioStreamChannelMap(side, device->channel_map);
     }
   }
 }
 
 // ---- Physical devices ----
 
-static VYR_AudioFormat FormatFromHint() {
+static VYR_AudioFormat FormatFromHint(VYR_AudioFormat fallback) {
   constexpr struct {
     const char *name;
     VYR_AudioFormat format;
@@ -71,15 +71,19 @@ static VYR_AudioFormat FormatFromHint() {
   const char *hint = VYR_GetHint("VYR_AUDIO_FORMAT");
   for (auto &known : kFormats)
     if (hint && !strcmp(hint, known.name)) return known.format;
-  return VYR_AUDIO_S16;
+  return fallback;
 }
 
-// What is not asked for comes from hints; old formats and rates are raised to what every device can do.
-static bool ChooseSpec(VYR_AudioSpec wanted, bool recording, VYR_AudioSpec *spec) {
-  const int least_channels = recording ? 1 : 2;
-  if (!wanted.freq) wanted.freq = GetAudioHint("VYR_AUDIO_FREQUENCY", 0);
-  if (!wanted.channels) wanted.channels = std::min(GetAudioHint("VYR_AUDIO_CHANNELS", 0), kMaxAudioChannels);
-  if (!wanted.format) wanted.format = FormatFromHint();
+// What is not asked for comes from hints, and without any wish (null) next from the device. Old formats and rates are
+// raised to what every device can do.
+static bool ChooseSpec(const VYR_AudioSpec *wish, const VYR_AudioDevice *device, VYR_AudioSpec *spec) {
+  const int least_channels = device->recording ? 1 : 2;
+  const VYR_AudioSpec fallback = wish ? VYR_AudioSpec{VYR_AUDIO_S16, 0, 0} : device->default_spec;
+  VYR_AudioSpec wanted = wish ? *wish : VYR_AudioSpec{};
+  if (!wanted.freq) wanted.freq = GetAudioHint("VYR_AUDIO_FREQUENCY", fallback.freq);
+  if (!wanted.channels)
+    wanted.channels = std::min(GetAudioHint("VYR_AUDIO_CHANNELS", fallback.channels), kMaxAudioChannels);
+  if (!wanted.format) wanted.format = FormatFromHint(fallback.format);
   if (wanted.channels > kMaxAudioChannels) return InvalidParameter("spec->channels");
   if (!VYR_IsValidAudioFormat(wanted.format)) return InvalidParameter("spec->format");
   spec->freq = std::max(wanted.freq, 44100);
@@ -122,7 +126,7 @@ bool VYR_OpenPhysicalAudioDevice(VYR_AudioDevice *device, const VYR_AudioSpec *s
   *opened_now = false;
   WaitForDeviceClose(device);
   if (device->currently_opened || device->zombie) return true;  // a lost one only gathers its openers
-  if (!ChooseSpec(spec ? *spec : device->default_spec, device->recording, &device->spec)) return false;
+  if (!ChooseSpec(spec, device, &device->spec)) return false;
   device->operations = &audio_driver->operations;
   device->sample_frames = VYR_GetDefaultSampleFrames(device->spec.freq);
   VYR_UpdatedAudioDeviceFormat(device);
@@ -207,7 +211,7 @@ void VYR_DestroyLogicalAudioDevice(VYR_LogicalAudioDevice *logical) {
   UnlinkDevice(logical);
   {
     WritingCore lock;
-    if (audio_driver->logical_devices) VYR_RemoveFromHashTable(audio_driver->logical_devices, HashNumber(logical->id));
+    VYR_RemoveFromHashTable(audio_driver->logical_devices, HashNumber(logical->id));
   }
   VYR_UpdateAudioStreamFormats(device);
   VYR_FreeMemory(logical);
@@ -247,7 +251,7 @@ static VYR_AudioDeviceID OpenOn(VYR_AudioDevice *device, const VYR_AudioSpec *sp
   bool entered;
   {
     WritingCore lock;
-    entered = audio_driver->logical_devices &&
+    entered = !audio_driver->shutting_down &&
               VYR_InsertIntoHashTable(audio_driver->logical_devices, HashNumber(logical->id), logical, false);
   }
   if (entered) return logical->id;

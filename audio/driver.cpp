@@ -121,21 +121,27 @@ static bool CreateCore() {
 }
 
 static void DestroyCore() {
+  for (PendingAudioEvent *event = audio_driver->pending_events; event;)
+    VYR_FreeMemory(std::exchange(event, event->next));
   VYR_DestroyRWLock(audio_driver->device_lock);
   VYR_DestroyHashTable(audio_driver->physical_devices);
   VYR_DestroyHashTable(audio_driver->logical_devices);
   *audio_driver = {};
 }
 
-// Calls function(device) for each physical device until it returns false. Nobody changes the table meanwhile.
+// Calls function(device) for each device of a table until it returns false. Nobody changes the table meanwhile.
 template <class Function>
-static void ForEachDevice(Function function) {
-  ReadingCore lock;
-  if (!audio_driver->physical_devices) return;
+static void ForEachDeviceOf(const VYR_HashTable *devices, Function function) {
   auto call = [](void *data, const VYR_HashTable *, const void *, const void *device) {
     return (*static_cast<Function *>(data))(static_cast<VYR_AudioDevice *>(const_cast<void *>(device)));
   };
-  VYR_IterateHashTable(audio_driver->physical_devices, call, &function);
+  if (devices) VYR_IterateHashTable(devices, call, &function);
+}
+
+template <class Function>
+static void ForEachDevice(Function function) {
+  ReadingCore lock;
+  ForEachDeviceOf(audio_driver->physical_devices, function);
 }
 
 static VYR_AudioDevice *GetFirstAddedDevice(bool recording) {
@@ -165,12 +171,17 @@ bool VYR_InitAudio(const char *driver_name) {
   return true;
 }
 
-static void DestroyDevice(VYR_AudioDevice *device) {
+// Afterwards no callback of the device runs any more.
+static void StopDevice(VYR_AudioDevice *device) {
   VYR_LockMutex(device->lock);
   while (device->logical_devices) VYR_DestroyLogicalAudioDevice(device->logical_devices);
   VYR_ClosePhysicalAudioDevice(device);
-  audio_driver->operations.free_device_handle(device);
   VYR_UnlockMutex(device->lock);
+}
+
+static void DestroyDevice(VYR_AudioDevice *device) {
+  StopDevice(device);
+  audio_driver->operations.free_device_handle(device);
   VYR_DestroyCondition(device->close_condition);
   VYR_DestroyMutex(device->lock);
   VYR_FreeMemory(device->channel_map);
@@ -192,28 +203,22 @@ static VYR_AudioStream *TakeStream() {
 void VYR_QuitAudio() {
   if (!audio_driver->name) return;
   audio_driver->operations.deinitialize_start();
+  VYR_HashTable *devices;
+  {
+    WritingCore lock;
+    audio_driver->shutting_down = true;
+    devices = std::exchange(audio_driver->physical_devices, nullptr);
+    // None goes before its turn.
+    ForEachDeviceOf(devices, [](VYR_AudioDevice *device) { return VYR_RefPhysicalAudioDevice(device), true; });
+  }
+  // All devices stop before anything else goes: their callbacks may be using any stream.
+  ForEachDeviceOf(devices, [](VYR_AudioDevice *device) { return StopDevice(device), true; });
   while (VYR_AudioStream *stream = TakeStream())
     if (stream->device_stream ||
         VYR_GetBooleanProperty(stream->properties, VYR_PROP_AUDIOSTREAM_AUTO_CLEANUP_BOOLEAN, true))
       VYR_DestroyAudioStream(stream);
-
-  VYR_HashTable *physical_devices, *logical_devices;
-  PendingAudioEvent *event;
-  {
-    WritingCore lock;
-    audio_driver->shutting_down = true;
-    event = std::exchange(audio_driver->pending_events, nullptr);
-    audio_driver->pending_tail = &audio_driver->pending_events;
-    physical_devices = std::exchange(audio_driver->physical_devices, nullptr);
-    logical_devices = std::exchange(audio_driver->logical_devices, nullptr);
-  }
-  while (event) VYR_FreeMemory(std::exchange(event, event->next));
-  auto destroy = [](void *, const VYR_HashTable *, const void *, const void *device) {
-    return DestroyDevice(static_cast<VYR_AudioDevice *>(const_cast<void *>(device))), true;
-  };
-  VYR_IterateHashTable(physical_devices, destroy, nullptr);
-  VYR_DestroyHashTable(physical_devices);
-  VYR_DestroyHashTable(logical_devices);
+  ForEachDeviceOf(devices, [](VYR_AudioDevice *device) { return DestroyDevice(device), true; });
+  VYR_DestroyHashTable(devices);
   audio_driver->operations.deinitialize();
   DestroyCore();
 }

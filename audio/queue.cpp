@@ -1,11 +1,12 @@
-// A stream's queue: runs of equal data, each a list of blocks. Copied data goes into blocks that are reused, so that a
-// steady flow allocates nothing. The stream's lock guards it.
+// A stream's queue: runs of equal data, each a list of blocks. Blocks are reused, so that a steady flow allocates
+// nothing. The stream's lock guards it.
 #include "queue_p.h"
 
 #include <vyr3/memory.h>
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "base/owner.h"
 
@@ -56,10 +57,11 @@ void ReleaseBlocks(AudioQueue *queue, AudioBlock *block) {
   while (block) {
     AudioBlock *next = block->next;
     if (block->complete) block->complete(block->userdata, block->data, int(block->length));
-    if (!block->complete && queue->spare_count < kMaxSpares) {
-      block->next = queue->spare;
-      queue->spare = block;
-      ++queue->spare_count;
+    SpareBlocks &spare = queue->spare[block->complete != nullptr];
+    if (spare.count < kMaxSpares) {
+      block->next = spare.first;
+      spare.first = block;
+      ++spare.count;
     } else {
       VYR_FreeMemory(block);
     }
@@ -67,12 +69,13 @@ void ReleaseBlocks(AudioQueue *queue, AudioBlock *block) {
   }
 }
 
-AudioBlock *NewBlock(AudioQueue *queue) {
-  AudioBlock *block = queue->spare;
+AudioBlock *NewBlock(AudioQueue *queue, bool for_callers_data) {
+  SpareBlocks &spare = queue->spare[for_callers_data];
+  AudioBlock *block = spare.first;
   if (block)
-    queue->spare = block->next, --queue->spare_count;
+    spare.first = block->next, --spare.count;
   else
-    block = static_cast<AudioBlock *>(VYR_AllocateMemory(sizeof(AudioBlock) + kBlockSize));
+    block = static_cast<AudioBlock *>(VYR_AllocateMemory(sizeof(AudioBlock) + (for_callers_data ? 0 : kBlockSize)));
   if (block) *block = {.data = block->own};
   return block;
 }
@@ -138,7 +141,7 @@ bool VYR_WriteToAudioQueue(AudioQueue *queue, const AudioLayout &layout, int fre
   AudioBlock *first = nullptr, *last = nullptr;
   bool failed = false;
   for (size_t ready = room; ready < length && !failed; ready += capacity) {
-    AudioBlock *block = NewBlock(queue);
+    AudioBlock *block = NewBlock(queue, false);
     if (block) last = (last ? last->next : first) = block;
     failed = !block;
   }
@@ -165,7 +168,7 @@ bool VYR_WriteToAudioQueue(AudioQueue *queue, const AudioLayout &layout, int fre
 
 bool AddToAudioQueue(AudioQueue *queue, const AudioLayout &layout, int freq, const void *data, size_t length,
                      VYR_AudioStreamDataCompleteCallback complete, void *userdata) {
-  OwnedMemory<AudioBlock> block(AllocateRecord<AudioBlock>());
+  OwnedMemory<AudioBlock> block(NewBlock(queue, true));
   AudioRun *run = block ? RunFor(queue, layout, freq) : nullptr;
   if (!run) return false;
   block->data = static_cast<const uint8_t *>(data);
@@ -208,11 +211,8 @@ void VYR_ClearAudioQueue(AudioQueue *queue) {
 void VYR_DestroyAudioQueue(AudioQueue *queue) {
   VYR_ClearAudioQueue(queue);
   ReleaseFinishedBlocks(queue);
-  while (queue->spare) {
-    AudioBlock *next = queue->spare->next;
-    VYR_FreeMemory(queue->spare);
-    queue->spare = next;
-  }
+  for (SpareBlocks &spare : queue->spare)
+    while (spare.first) VYR_FreeMemory(std::exchange(spare.first, spare.first->next));
 }
 
 int64_t VYR_GetAudioQueueQueued(const AudioQueue *queue) {

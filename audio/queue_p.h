@@ -18,10 +18,14 @@ struct AudioRun {
   uint8_t history[kMarginFrames * kMaxAudioChannels * 4];  // the last frames that were read, silence at first
 };
 
+struct SpareBlocks {
+  AudioBlock *first;
+  int count;
+};
+
 struct AudioQueue {
   AudioRun *first, *last;
-  AudioBlock *spare;  // for reuse
-  int spare_count;
+  SpareBlocks spare[2];                  // for reuse: with memory of their own, and for the caller's
   AudioBlock *finished, *last_finished;  // the caller's, read to their end
 };
 

@@ -50,12 +50,18 @@ static bool DestroyLater(VYR_AudioStream *stream) {
   return stream->doomed = true;
 }
 
+// The device that goes with the stream, or 0.
+static VYR_AudioDeviceID OwnDevice(VYR_AudioStream *stream) {
+  StreamLock lock(stream);
+  return stream->device_stream && stream->bound_device ? stream->bound_device->id : 0;
+}
+
 void VYR_DestroyAudioStream(VYR_AudioStream *stream) {
   if (!stream || DestroyLater(stream)) return;
   VYR_DestroyProperties(stream->properties);
   UnlinkStream(stream);
-  if (stream->device_stream)
-    VYR_CloseAudioDevice(VYR_GetAudioStreamDevice(stream));
+  if (VYR_AudioDeviceID device = OwnDevice(stream))
+    VYR_CloseAudioDevice(device);
   else
     VYR_UnbindAudioStream(stream);
 
@@ -139,14 +145,18 @@ bool VYR_SetAudioStreamFormat(VYR_AudioStream *stream, const VYR_AudioSpec *sour
   return true;
 }
 
-bool VYR_SetAudioStreamChannelMap(StreamSide *side, const int *map, int count) {
-  if (count != side->spec.channels) return VYR_SetError("Wrong number of channels");
-  bool identity = true;
-  for (int i = 0; map && i < count; ++i) {
+static bool CheckChannelMap(const StreamSide &side, const int *map, int count) {
+  if (count != side.spec.channels) return VYR_SetError("Wrong number of channels");
+  for (int i = 0; map && i < count; ++i)
     if (map[i] < -1 || map[i] >= count) return VYR_SetError("Invalid channel mapping");
-    identity &= map[i] == i;
-  }
-  if (identity) map = nullptr;
+  return true;
+}
+
+bool VYR_SetAudioStreamChannelMap(StreamSide *side, const int *map) {
+  const int count = side->spec.channels;
+  int usual = 0;
+  while (map && usual < count && map[usual] == usual) ++usual;
+  if (usual == count) map = nullptr;
   if (VYR_ChannelMapsMatch(count, side->map, map)) return true;
   int *copy = VYR_CopyChannelMap(map, count);
   if (map && !copy) return VYR_SetError("Invalid channel mapping");
@@ -158,7 +168,9 @@ bool VYR_SetAudioStreamChannelMap(StreamSide *side, const int *map, int count) {
 static bool SetMap(VYR_AudioStream *stream, StreamSide VYR_AudioStream::*side, const int *map, int count) {
   if (!stream) return InvalidParameter("stream");
   StreamLock lock(stream);
-  return BelongsToDevice(stream, &(stream->*side)) || VYR_SetAudioStreamChannelMap(&(stream->*side), map, count);
+  StreamSide *wanted = &(stream->*side);
+  return CheckChannelMap(*wanted, map, count) &&
+         (BelongsToDevice(stream, wanted) || VYR_SetAudioStreamChannelMap(wanted, map));
 }
 
 static int *GetMap(VYR_AudioStream *stream, StreamSide VYR_AudioStream::*side, int *count) {

@@ -210,8 +210,8 @@ void MOS_StartPrefsWatch(AhiUnit *unit) {
 
 void MOS_ThreadInit(VYR_AudioDevice *device) {
   AhiUnit *unit = UnitOf(device);
+  MOS_StartPrefsWatch(unit);  // first: a change meanwhile counts as one
   if (!MOS_OpenAhiDevice(unit)) AHI_TRACE("Failed to open AHI");
-  MOS_StartPrefsWatch(unit);
   unit->old_priority = SetTaskPri(FindTask(nullptr), 25);
   unit->priority_raised = true;
 }
