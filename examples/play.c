@@ -22,7 +22,7 @@ int main(int argc, char *argv[]) {
 
   /* A stream converts the sound to whatever the device wants. It starts paused. */
   stream = VYR_OpenAudioDeviceStream(VYR_AUDIO_DEVICE_DEFAULT_PLAYBACK, &spec, NULL, NULL);
-  if (!stream || !VYR_PutAudioStreamData(stream, sound, (int)length)) return Fail();
+  if (!stream || (length && !VYR_PutAudioStreamData(stream, sound, (int)length))) return Fail();
   VYR_FlushAudioStream(stream);
   VYR_FreeMemory(sound);
 

@@ -58,7 +58,8 @@ typedef uint32_t VYR_AudioDeviceID;
 typedef struct VYR_AudioStream VYR_AudioStream;
 
 /* Runs before data is taken from a stream (put more then) or after some was put. Amounts are bytes. For streams on a
-   device it runs on the device's thread. */
+   device it runs on the device's thread, which sounds only as long as it isn't kept waiting: leave other devices alone
+   there, and don't end the library. */
 typedef void (*VYR_AudioStreamCallback)(void *userdata, VYR_AudioStream *stream, int additional_amount,
                                         int total_amount);
 
