@@ -84,6 +84,7 @@ ssize_t WriteHost(FileHandle *file, const char *data, size_t size) {
     iovec part = {const_cast<char *>(data), size};
     ssize_t count = pwritev2(file->host, &part, 1, -1, RWF_APPEND);
     if (count >= 0 || (errno != ENOSYS && errno != EOPNOTSUPP)) return count;
+    lseek(file->host, 0, SEEK_END);
   }
   return write(file->host, data, size);
 }

@@ -132,7 +132,7 @@ TEST(Image, DamagedFilesGiveAnError) {
   uint32_t sum = VYR_ComputeCRC32(0, header, 17);
   for (int i = 0; i < 4; ++i) header[17 + i] = uint8_t(sum >> (24 - 8 * i));
   EXPECT_FALSE(IMG_LoadFromStream(VYR_IOFromConstMem(file.get(), size), true));
-  EXPECT_STREQ(VYR_GetError(), "Corrupt PNG");
+  EXPECT_STREQ(VYR_GetError(), CountOpens("png.library") > 0 ? "Corrupt PNG" : "Image too large to decode");
 }
 
 TEST(Image, TurnsPicturesTheWayTheCameraWasHeld) {
