@@ -25,10 +25,10 @@
 
 struct InitState {
   uint32_t references[32] = {};  // of each flag's bit
-  bool quitting = false;
   // Any thread may ask for these. Those from main_thread on outlive VYR_Quit.
   std::atomic<VYR_ThreadID> video_thread = 0, events_thread = 0, main_thread = 0;
   std::atomic<bool> main_ready = false, app_logged = false;
+  std::atomic<bool> quitting = false;
 };
 static PerOpener<InitState> state;
 
@@ -183,6 +183,8 @@ void VYR_Quit() {
   VYR_QuitTLSData();
   state->quitting = false;
 }
+
+bool VYR_IsQuitting() { return state->quitting; }
 
 void VYR_SetMainReady() {
   state->main_ready = true;

@@ -6,6 +6,9 @@
 void VYR_InitMainThread();                 // the start-up that every first use needs
 bool VYR_InitSubSystemRef(uint32_t flag);  // one more reference to a subsystem that another one needs
 
+// True from the start of VYR_Quit to its end. Threads that only the library ends must not begin then: it would wait.
+bool VYR_IsQuitting();
+
 // How the floors above start and end, and what the core asks of them. library/subsystems.cpp fills the table in.
 struct Subsystem {
   bool (*start)() = nullptr;  // false with an error

@@ -56,6 +56,7 @@ bool VYR_InitKeyboard() {
 }
 
 void VYR_QuitKeyboard() {
+  VYR_ResetKeyboard();  // nobody will tell when they go up
   keyboard->running = false;
   keyboard->devices.Clear();
   ForgetAutomaticKeymap();

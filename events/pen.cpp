@@ -30,7 +30,8 @@ struct VYR_Pen {
   VYR_PenInfo info;
   float axes[VYR_PEN_AXIS_COUNT];
   float x, y;
-  uint32_t state;  // the bits of VYR_PEN_INPUT_...
+  uint32_t state;          // the bits of VYR_PEN_INPUT_...
+  uint32_t mouse_buttons;  // those that it holds as the mouse
   bool proximity_out_pending;
   VYR_WindowID pending_window;
   void *handle;
@@ -153,9 +154,12 @@ VYR_PenID VYR_AddPenDevice(uint64_t timestamp, const char *name, VYR_Window *win
 void VYR_RemovePenDevice(uint64_t timestamp, VYR_Window *window, VYR_PenID id) {
   if (!id) return;
   const WindowRef ref(window);
-  // Else the mouse button that it holds would stay down, and no other pen could become the mouse.
+  // Else the mouse buttons that it holds would stay down, and no other pen could become the mouse.
   uint32_t held = VYR_GetPenStatus(id, nullptr, 0);
-  if (held & VYR_PEN_INPUT_DOWN) VYR_SendPenTouch(timestamp, id, window, held & VYR_PEN_INPUT_ERASER_TIP, false);
+  for (uint8_t button = 1; button <= kButtons; ++button) {
+    if (held & VYR_PEN_INPUT_BUTTON(button)) VYR_SendPenButton(timestamp, id, ref.Get(), button, false);
+  }
+  if (held & VYR_PEN_INPUT_DOWN) VYR_SendPenTouch(timestamp, id, ref.Get(), held & VYR_PEN_INPUT_ERASER_TIP, false);
   VYR_SendPenProximity(timestamp, id, ref.Get(), false, true);
   {
     SemaphoreLock lock(&state->lock);
@@ -314,23 +318,32 @@ void VYR_SendPenMotion(uint64_t timestamp, VYR_PenID id, VYR_Window *window, flo
   if (touching && mouse->pen_touch_events && ref.Get()) SendFinger(timestamp, pen, ref.Get(), VYR_EVENT_FINGER_MOTION);
 }
 
+static bool MayBeMouse(VYR_PenID id) {
+  return VYR_GetMouse()->pen_mouse_events && (!state->touching || state->touching == id);
+}
+
 void VYR_SendPenButton(uint64_t timestamp, VYR_PenID id, VYR_Window *window, uint8_t button, bool down) {
   if (button < 1 || button > kButtons) return;
   const WindowRef ref(window);
   SettleProximity(timestamp, id, window);
   VYR_Pen pen;
-  auto press = [=](VYR_Pen *pressing) { return SetBits(pressing, VYR_PEN_INPUT_BUTTON(button), down); };
+  constexpr uint8_t mouse_buttons[] = {0, VYR_BUTTON_RIGHT, VYR_BUTTON_MIDDLE, VYR_BUTTON_X1, VYR_BUTTON_X2, 0};
+  const bool may_press = mouse_buttons[button] && ref.Get() && MayBeMouse(id);
+  bool is_mouse = false;  // the mouse hears of the release if it heard of the press
+  auto press = [&](VYR_Pen *pressing) {
+    const uint32_t bit = VYR_PEN_INPUT_BUTTON(button);
+    if (!SetBits(pressing, bit, down)) return false;
+    is_mouse = down ? may_press : pressing->mouse_buttons & bit;
+    if (is_mouse) pressing->mouse_buttons ^= bit;
+    return true;
+  };
   VYR_EventType type = down ? VYR_EVENT_PEN_BUTTON_DOWN : VYR_EVENT_PEN_BUTTON_UP;
   if (!ChangePen(id, &pen, press) || !VYR_EventEnabled(type)) return;
   VYR_Event event = {};
   event.pen_button = {type,  0,     timestamp, ref.ID(), id, pen.state,
                       pen.x, pen.y, button,    down,     {}, pen.info.device_type};
   VYR_PushEvent(&event);
-
-  constexpr uint8_t mouse_buttons[] = {0, VYR_BUTTON_RIGHT, VYR_BUTTON_MIDDLE, VYR_BUTTON_X1, VYR_BUTTON_X2, 0};
-  bool is_mouse = VYR_GetMouse()->pen_mouse_events && (!state->touching || state->touching == id);
-  if (is_mouse && mouse_buttons[button] && ref.Get())
-    VYR_SendMouseButton(timestamp, ref.Get(), VYR_MOUSEID_PEN, mouse_buttons[button], down);
+  if (is_mouse) VYR_SendMouseButton(timestamp, ref.Get(), VYR_MOUSEID_PEN, mouse_buttons[button], down);
 }
 
 void VYR_SendPenAxis(uint64_t timestamp, VYR_PenID id, VYR_Window *window, uint32_t axis, float value) {

@@ -226,9 +226,10 @@ static void MoveMouse(const Report &report) {
   VYR_SendMouseMotion(report.timestamp, window, VYR_MOUSEID_TOUCH, false, x, y);
 }
 
+// The window may have gone when the finger goes up.
 static void PressMouse(const Report &report, bool down) {
-  if (VYR_Window *window = report.window.Get())
-    VYR_SendMouseButton(report.timestamp, window, VYR_MOUSEID_TOUCH, VYR_BUTTON_LEFT, down);
+  VYR_Window *window = report.window.Get();
+  if (window || !down) VYR_SendMouseButton(report.timestamp, window, VYR_MOUSEID_TOUCH, VYR_BUTTON_LEFT, down);
 }
 
 static bool IsMouseFingerLocked(const Report &report) {

@@ -118,11 +118,11 @@ static bool CopyCompressed(const SurfaceRecord *source, SurfaceRecord *to) {
 static bool CopyVideo(const SurfaceRecord *source, const VYR_Rect &area, SurfaceRecord *to,
                       VYR_PropertiesID properties) {
   if (source->format == VYR_PIXELFORMAT_MJPG && to->format == VYR_PIXELFORMAT_MJPG) return CopyCompressed(source, to);
-  if (area.w == source->w && area.h == source->h)
+  if (area.w == source->w && area.h == source->h && !source->palette)
     return VYR_ConvertPixelsAndColorspace(source->w, source->h, source->format, source->colorspace, source->props,
                                           PixelsOf(source), source->pitch, to->format, to->colorspace, properties,
                                           to->pixels, to->pitch);
-  // Frames are converted whole.
+  // Frames are converted whole, and from colours.
   OwnedSurface picture(VYR_ConvertSurface(const_cast<SurfaceRecord *>(source), VYR_PIXELFORMAT_XRGB8888));
   if (!picture) return false;
   if (!IsFourCC(to->format)) return CopyPicture(Inside(picture.Get()), area, to);
@@ -239,6 +239,7 @@ static VYR_Surface *VYR_ConvertSurfaceCore(VYR_Surface *surface, const VYR_Rect 
                                            VYR_PropertiesID properties) {
   if (!VYR_SurfaceValid(surface)) return VYR_InvalidSurfaceError(), nullptr;
   if (!format) return InvalidParameter("format"), nullptr;
+  if (!VYR_GetPixelFormatDetails(format)) return nullptr;
   SurfaceRecord *source = Inside(surface);
   VYR_Rect area = rect ? *rect : VYR_Rect{0, 0, surface->w, surface->h};
   OwnedPalette palette;

@@ -63,7 +63,9 @@ static bool FillFourBits(SurfaceRecord *surface, const VYR_Rect *rects, int coun
   bool whole = count == 1 && !rects[0].x && !rects[0].y && rects[0].w == surface->w && rects[0].h == surface->h;
   if (!whole || !IsPacked(surface->format) || BitsOf(surface->format) != 4)
     return VYR_SetError("VYR_FillSurfaceRects(): Unsupported surface format");
-  memset(surface->pixels, int((color << 4 | color) & 0xFF), size_t(surface->h) * size_t(surface->pitch));
+  auto *row = static_cast<uint8_t *>(surface->pixels);
+  for (int y = 0; y < surface->h; y++, row += surface->pitch)
+    memset(row, int((color << 4 | color) & 0xFF), RowBytes(surface->format, size_t(surface->w)));
   return true;
 }
 

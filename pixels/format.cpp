@@ -206,6 +206,15 @@ static const NamedFormat *FindNamed(VYR_PixelFormat format) {
   return nullptr;
 }
 
+// Packed codes without a name: blits can read them when only the order differs from a named one, or when four bytes
+// stand side by side. Others, such as colours of 10 bits with the alpha below them, would lead them astray.
+static bool IsReadable(VYR_PixelFormat format) {
+  constexpr uint32_t kOrder = 0xF00000, kFourBytes = 0x17002004;
+  for (const NamedFormat &named : kNamedFormats)
+    if (!((named.details.format ^ format) & ~kOrder)) return true;
+  return (format & ~kOrder) == kFourBytes;
+}
+
 const char *VYR_GetPixelFormatName(VYR_PixelFormat format) {
   const NamedFormat *named = FindNamed(format);
   return named ? named->name : "VYR_PIXELFORMAT_UNKNOWN";
@@ -229,7 +238,7 @@ const VYR_PixelFormatDetails *VYR_GetPixelFormatDetails(VYR_PixelFormat format) 
 
   auto *details = static_cast<VYR_PixelFormatDetails *>(VYR_AllocateZeroedMemory(1, sizeof(VYR_PixelFormatDetails)));
   if (!details) return nullptr;
-  if (!Describe(format, details)) {
+  if ((IsPacked(format) && !IsReadable(format)) || !Describe(format, details)) {
     VYR_FreeMemory(details);
     VYR_SetError("Unknown pixel format");
     return nullptr;

@@ -16,7 +16,9 @@ static VYR_Surface *TurnAboutMiddle(VYR_Surface *surface, float angle) {
 // What became transparent gets the old colour key again, in a format without alpha.
 static bool RestoreKey(VYR_Surface *surface, VYR_Surface *turned, VYR_Surface *result) {
   uint32_t key;
-  if (!VYR_SurfaceHasColorKey(surface) || HasAlpha(result->format) || BytesOf(result->format) > 4) return true;
+  if (!VYR_SurfaceHasColorKey(surface) || !IsPacked(result->format) || HasAlpha(result->format) ||
+      BytesOf(result->format) > 4)
+    return true;
   if (!VYR_GetSurfaceColorKey(surface, &key)) return false;
   int bytes = BytesOf(result->format);
   for (int y = 0; y < result->h; y++) {

@@ -28,6 +28,11 @@ static CopySettings SettingsOf(const SurfaceRecord *surface, uint32_t kept) {
   const VYR_BlitInfo &info = surface->map.info;
   return {info.flags & kept, info.colorkey, info.r, info.g, info.b, info.a};
 }
+static void GiveSettings(SurfaceRecord *surface, const CopySettings &settings) {
+  VYR_BlitInfo &info = surface->map.info;
+  info.flags = settings.flags, info.colorkey = settings.colorkey;
+  info.r = settings.r, info.g = settings.g, info.b = settings.b, info.a = settings.a;
+}
 
 static bool StretchStraight(const ScaledArea &area, VYR_Surface *destination, const VYR_Rect &visible) {
   SurfaceLock lock(destination);
@@ -47,9 +52,7 @@ static bool DrawInPieces(const ScaledArea &area, const CopySettings &settings, V
   SurfaceRecord *record = Inside(piece.Get());
   record->colorspace = source->colorspace;
   record->props = source->props;  // borrowed: brightness and tone mapping
-  VYR_BlitInfo &info = record->map.info;
-  info.flags = settings.flags, info.colorkey = settings.colorkey;
-  info.r = settings.r, info.g = settings.g, info.b = settings.b, info.a = settings.a;
+  GiveSettings(record, settings);
 
   bool drawn = true;
   for (int y = 0; drawn && y < visible.h; y += height) {
@@ -162,9 +165,10 @@ static bool CopyFrame(const SurfaceRecord *frame, VYR_Surface *destination, cons
   return true;
 }
 
-// Scales in RGB and writes the result back as video.
+// Scales in RGB and writes the result back as video. Frames take no keys and no blending, as in a blit without scaling.
 static bool DrawVideo(VYR_Surface *source, const VYR_Rect &source_rect, VYR_Surface *destination,
                       const VYR_Rect &rect, const VYR_Rect &visible, VYR_ScaleMode mode) {
+  if (Inside(source)->map.info.flags & kComplexFlags) return VYR_SetError("Blit combination not supported");
   OwnedSurface scaled(CreateSurface(visible.w, visible.h, VYR_PIXELFORMAT_XRGB8888, false));
   VYR_Rect moved = {rect.x - visible.x, rect.y - visible.y, rect.w, rect.h}, whole = {0, 0, visible.w, visible.h};
   if (!scaled || !DrawScaled(source, source_rect, scaled.Get(), moved, whole, mode)) return false;
@@ -172,6 +176,20 @@ static bool DrawVideo(VYR_Surface *source, const VYR_Rect &source_rect, VYR_Surf
                                                      Inside(destination)->colorspace, Inside(destination)->props));
   SurfaceLock lock(destination);
   return frame && CopyFrame(Inside(frame.Get()), destination, visible);
+}
+
+// A surface on its way over itself: the rows that are read come from a copy.
+static bool DrawOntoItself(const SurfaceRecord *source, VYR_Rect source_rect, VYR_Surface *destination,
+                           const VYR_Rect &rect, const VYR_Rect &visible, VYR_ScaleMode mode) {
+  SurfaceView view(source);
+  size_t size = size_t(source_rect.h - 1) * size_t(source->pitch) + RowBytes(source->format, size_t(source->w));
+  OwnedMemory<uint8_t> rows(static_cast<uint8_t *>(VYR_AllocateMemory(size)));
+  if (!rows) return false;
+  view.pixels = memcpy(rows.Get(), PixelsOf(source) + ptrdiff_t(source_rect.y) * source->pitch, size);
+  view.h = source_rect.h;
+  source_rect.y = 0;
+  GiveSettings(&view, SettingsOf(source, kComplexFlags));
+  return DrawScaled(&view, source_rect, destination, rect, visible, mode);
 }
 
 bool DrawScaled(VYR_Surface *source, const VYR_Rect &source_rect, VYR_Surface *destination, const VYR_Rect &rect,
@@ -184,6 +202,8 @@ bool DrawScaled(VYR_Surface *source, const VYR_Rect &source_rect, VYR_Surface *d
     OwnedSurface picture(VYR_ConvertSurface(source, VYR_PIXELFORMAT_ARGB8888));
     return picture && DrawScaled(picture.Get(), source_rect, destination, rect, visible, mode);
   }
+  if (PixelsOf(Inside(source)) == PixelsOf(Inside(destination)) && VYR_HasRectIntersection(&source_rect, &visible))
+    return DrawOntoItself(Inside(source), source_rect, destination, rect, visible, mode);
   bool linear = mode == VYR_SCALEMODE_LINEAR;
   StretchAxis columns = VYR_StretchSetupAxis(source_rect.w, rect.w, linear);
   StretchAxis rows = VYR_StretchSetupAxis(source_rect.h, rect.h, linear);
@@ -244,10 +264,6 @@ VYR_Surface *VYR_ScaleSurface(VYR_Surface *surface, int width, int height, VYR_S
     SurfaceView plain(source);
     if (!VYR_BlitSurfaceScaled(&plain, nullptr, record, nullptr, scale_mode)) return nullptr;
   }
-  VYR_BlitInfo &info = record->map.info;
-  const VYR_BlitInfo &settings = source->map.info;
-  info.flags = settings.flags & ~(kRLEFlags | VYR_BLITFLAG_NEAREST);
-  info.colorkey = settings.colorkey;
-  info.r = settings.r, info.g = settings.g, info.b = settings.b, info.a = settings.a;
+  GiveSettings(record, SettingsOf(source, ~uint32_t(kRLEFlags | VYR_BLITFLAG_NEAREST)));
   return scaled.Take();
 }

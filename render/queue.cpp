@@ -19,6 +19,7 @@ VYR_RenderCommand *VYR_AllocateRenderCommand(VYR_Renderer *renderer) {
   command->next = nullptr;
   (renderer->render_commands_tail ? renderer->render_commands_tail->next : renderer->render_commands) = command;
   renderer->render_commands_tail = command;
+  if (renderer->target) renderer->target->last_command_generation = renderer->render_command_generation;
   return command;
 }
 

@@ -174,7 +174,7 @@ struct VYR_Renderer {
   VYR_GPURenderState *gpu_render_state;
 
   VYR_RenderCommand *render_commands, *render_commands_tail, *render_commands_pool;
-  // A texture whose last_command_generation equals it is read by a command that waits.
+  // A texture whose last_command_generation equals it is read or drawn into by a command that waits.
   uint32_t render_command_generation;
   VYR_FColor last_queued_color;
   VYR_Rect last_queued_viewport, last_queued_cliprect;

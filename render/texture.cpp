@@ -137,7 +137,7 @@ static void PrepareView(RenderTexture *texture) {
 
 static bool Publish(RenderTexture *texture) {
   VYR_PropertiesID properties = VYR_GetTextureProperties(texture);
-  return VYR_SetNumberProperty(properties, VYR_PROP_TEXTURE_COLORSPACE, texture->colorspace) &&
+  return properties && VYR_SetNumberProperty(properties, VYR_PROP_TEXTURE_COLORSPACE, texture->colorspace) &&
          VYR_SetNumberProperty(properties, VYR_PROP_TEXTURE_FORMAT, texture->format) &&
          VYR_SetNumberProperty(properties, VYR_PROP_TEXTURE_ACCESS, texture->access) &&
          VYR_SetNumberProperty(properties, VYR_PROP_TEXTURE_WIDTH, texture->w) &&

@@ -10,6 +10,7 @@
 
 #include "asyncio_p.h"
 #include "base/pause.h"
+#include "core/init_p.h"
 #include "frame/opener.h"
 
 static constexpr int64_t kPatience = 30'000'000'000;  // nanoseconds that a worker waits before it leaves
@@ -165,7 +166,7 @@ static Waiter *CallWorker() {
 void StartAsyncIOTask(VYR_AsyncIOTask *task) {
   VYR_AsyncIO *file = task->outcome.asyncio;
   Lock();
-  if (workers->stopping) {
+  if (workers->stopping || VYR_IsQuitting()) {
     Unlock();
     return Complete(task, VYR_ASYNCIO_CANCELED);
   }

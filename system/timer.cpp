@@ -7,6 +7,7 @@
 #include "base/errors.h"
 #include "base/owner.h"
 #include "core/hash_table.h"
+#include "core/init_p.h"
 #include "core/objects.h"
 #include "frame/opener.h"
 #include "lock_p.h"
@@ -165,6 +166,7 @@ static void Release() {
 // Starts the thread with the first timer. Needs the lock, which the thread will wait for.
 static bool VYR_InitTimers() {
   if (timers->thread) return true;
+  if (VYR_IsQuitting()) return VYR_SetError("The library is ending");
   timers->by_id =
       VYR_CreateHashTable(0, false, VYR_HashID, VYR_KeyMatchID, VYR_DestroyHashValue, nullptr);
   timers->wake = timers->by_id ? VYR_CreateSemaphore(0) : nullptr;

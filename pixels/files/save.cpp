@@ -22,7 +22,8 @@ class SaveSource {
   }
 
   bool Convert(VYR_PixelFormat format, const VYR_Palette *palette = nullptr) {
-    if (surface_->format == format) return true;
+    bool keyed = !IsIndexed(format) && VYR_SurfaceHasColorKey(surface_);  // files have transparency instead
+    if (surface_->format == format && !keyed) return true;
     copy_.Reset(VYR_ConvertSurfaceAndColorspace(surface_, format, palette, VYR_COLORSPACE_SRGB, 0));
     if (copy_) surface_ = copy_.Get();
     return bool(copy_);

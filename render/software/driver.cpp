@@ -23,30 +23,16 @@ VYR_Color ToByteColor(const VYR_FColor &color, float scale) {
 
 VYR_Surface *SW_GetDrawSurface(VYR_Renderer *renderer) {
   SoftwareData *data = DataOf(renderer);
-  if (renderer->window) {
-    VYR_Surface *now = VYR_GetWindowSurface(renderer->window);  // another one after a change of size
-    if (data->current == data->output) data->current = now;
-    data->output = now;
-  }
-  return data->current;
-}
-
-static void WindowEvent(VYR_Renderer *renderer, const VYR_WindowEvent *event) {
-  SoftwareData *data = DataOf(renderer);
-  if (event->type != VYR_EVENT_WINDOW_PIXEL_SIZE_CHANGED) return;
-  if (data->current == data->output) data->current = nullptr;
-  data->output = nullptr;
+  if (data->target) return data->target;
+  return renderer->window ? VYR_GetWindowSurface(renderer->window) : data->output;
 }
 
 static bool GetOutputSize(VYR_Renderer *renderer, int *w, int *h) {
-  const VYR_Surface *output = DataOf(renderer)->output;
-  if (output) {
-    *w = output->w;
-    *h = output->h;
-    return true;
-  }
   if (renderer->window) return VYR_GetWindowSizeInPixels(renderer->window, w, h);
-  return VYR_SetError("Software renderer doesn't have an output surface");
+  const VYR_Surface *output = DataOf(renderer)->output;
+  *w = output->w;
+  *h = output->h;
+  return true;
 }
 
 static bool CreateTexture(VYR_Renderer *, RenderTexture *texture, VYR_PropertiesID) {
@@ -79,7 +65,7 @@ static bool LockTexture(VYR_Renderer *, RenderTexture *texture, const VYR_Rect *
 static void UnlockTexture(VYR_Renderer *, RenderTexture *) {}
 
 static bool SetRenderTarget(VYR_Renderer *renderer, RenderTexture *texture) {
-  DataOf(renderer)->current = texture ? SurfaceOf(texture) : DataOf(renderer)->output;
+  DataOf(renderer)->target = texture ? SurfaceOf(texture) : nullptr;
   return true;
 }
 
@@ -225,7 +211,6 @@ static bool ChangeTexturePalette(VYR_Renderer *, RenderTexture *texture) {
 }
 
 static constexpr RenderOperations kSoftwareOperations = {
-    .window_event = WindowEvent,
     .get_output_size = GetOutputSize,
     .create_texture = CreateTexture,
     .queue_set_viewport = QueueNothing,
@@ -287,7 +272,7 @@ bool SW_CreateRendererForSurface(VYR_Renderer *renderer, VYR_Surface *surface, V
   if (renderer->output_colorspace != VYR_COLORSPACE_SRGB) return VYR_SetError("Unsupported output colorspace");
   auto *data = AllocateRecord<SoftwareData>();
   if (!data) return false;
-  data->current = data->output = surface;
+  data->output = surface;
   renderer->internal = data;
   renderer->software = true;
   renderer->name = SW_RenderDriver.name;

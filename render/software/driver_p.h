@@ -8,8 +8,8 @@
 #include "triangle.h"
 
 struct SoftwareData {
-  VYR_Surface *current;  // drawn into: the output, or the target texture's surface
-  VYR_Surface *output;   // the window's surface, or the one that the renderer was made for
+  VYR_Surface *target;  // of the texture that is drawn into; null: the output
+  VYR_Surface *output;  // what the renderer was made for. A window's surface may change and is asked for each time.
 };
 
 // Both in pixels; destinations count from the viewport's corner.
@@ -29,7 +29,7 @@ inline VYR_Rect Bounded(const VYR_Rect &rect) {
 
 inline VYR_Surface *SurfaceOf(const RenderTexture *texture) { return static_cast<VYR_Surface *>(texture->internal); }
 
-// What to draw into now; fetches the window's surface anew after a change. Null with an error.
+// What to draw into now. Null with an error.
 VYR_Surface *SW_GetDrawSurface(VYR_Renderer *renderer);
 bool SW_RunCommandQueue(VYR_Renderer *renderer, VYR_RenderCommand *first, void *vertices, size_t size);
 

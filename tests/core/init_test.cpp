@@ -46,6 +46,30 @@ TEST(Init, EndsAfterTheThreads) {
   EXPECT_TRUE(found);
 }
 
+// Timers and loads that a thread starts during the end once made it wait for seconds, and stopped the thread.
+TEST(Init, EndsSoonWhileThreadsStartWork) {
+  static constexpr auto ignore = [](void *, VYR_TimerID, uint32_t) -> uint32_t { return 0; };
+  auto start_late = [](void *ended) {
+    VYR_AsyncIOQueue *queue = VYR_CreateAsyncIOQueue();
+    for (int i = 0; i < 50; ++i, VYR_Delay(1)) {
+      VYR_AddTimer(1000, ignore, nullptr);
+      VYR_LoadFileAsync("core/init_test.cpp", queue, nullptr);
+    }
+    VYR_DestroyAsyncIOQueue(queue);
+    *static_cast<std::atomic<bool> *>(ended) = true;
+    return 0;
+  };
+  std::atomic<bool> ended = false;
+  VYR_DetachThread(VYR_CreateThread(start_late, "late", &ended));
+  uint64_t start = VYR_GetPerformanceCounter();
+  VYR_Quit();
+  EXPECT_LT(VYR_GetPerformanceCounter() - start, 3 * VYR_GetPerformanceFrequency());
+  EXPECT_TRUE(ended);
+  VYR_TimerID timer = VYR_AddTimer(1000, ignore, nullptr);
+  EXPECT_TRUE(VYR_RemoveTimer(timer)) << "no timers after the end";
+  VYR_Quit();
+}
+
 TEST(Init, KnowsTheApplication) {
   EXPECT_STREQ(VYR_GetAppMetadataProperty(VYR_PROP_APP_METADATA_NAME), "VYR Application");
   EXPECT_STREQ(VYR_GetAppMetadataProperty(VYR_PROP_APP_METADATA_TYPE), "application");

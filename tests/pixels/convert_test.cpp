@@ -94,6 +94,14 @@ TEST(Conversions, RespectPalettes) {
   VYR_DestroyPalette(small);
   EXPECT_TRUE(Picture(VYR_ConvertSurface(source.get(), VYR_PIXELFORMAT_ARGB8888)));
 
+  // Video once missed the palette.
+  Picture drawing = Noise(8, 8, VYR_PIXELFORMAT_INDEX4MSB);
+  Picture colors(VYR_ConvertSurface(drawing.get(), VYR_PIXELFORMAT_XRGB8888));
+  Picture frame(VYR_ConvertSurface(drawing.get(), VYR_PIXELFORMAT_YUY2));
+  Picture expected(VYR_ConvertSurface(colors.get(), VYR_PIXELFORMAT_YUY2));
+  ASSERT_TRUE(frame && expected) << VYR_GetError();
+  EXPECT_EQ(memcmp(frame->pixels, expected->pixels, 8 * 16), 0);
+
   // Palettes whose alphas are all 0 mean opaque colours.
   Picture old = Empty(1, 1, VYR_PIXELFORMAT_INDEX8);
   VYR_Color clear[256] = {};

@@ -25,6 +25,10 @@ TEST(Fills, KnowTheirLimits) {
   Picture small = Empty(8, 3, VYR_PIXELFORMAT_INDEX4MSB);
   EXPECT_TRUE(VYR_FillSurfaceRect(small.get(), nullptr, 5));
   EXPECT_EQ(Row(small.get(), 2)[3], 0x55);
+  uint8_t bitmap[2][8] = {};  // of which the surface is the left half; the other one was once filled too
+  Picture left(VYR_CreateSurfaceFrom(8, 2, VYR_PIXELFORMAT_INDEX4MSB, bitmap, 8));
+  EXPECT_TRUE(VYR_FillSurfaceRect(left.get(), nullptr, 5));
+  for (auto &row : bitmap) EXPECT_EQ(memcmp(row, "\x55\x55\x55\x55\0\0\0", 8), 0);
   VYR_Rect part = {0, 0, 2, 2};
   EXPECT_FALSE(VYR_FillSurfaceRect(small.get(), &part, 5));
   EXPECT_STREQ(VYR_GetError(), "VYR_FillSurfaceRects(): Unsupported surface format");

@@ -1,8 +1,5 @@
 // Pixel formats.
-#include <gtest/gtest.h>
-#include <vyr3/vyr3.h>
-
-#include <cstring>
+#include "pictures.h"
 
 TEST(Formats, HaveNames) {
   EXPECT_STREQ(VYR_GetPixelFormatName(VYR_PIXELFORMAT_RGB565), "VYR_PIXELFORMAT_RGB565");
@@ -49,6 +46,10 @@ TEST(Formats, AreDescribedByMasks) {
     EXPECT_STREQ(VYR_GetError(), "Unknown pixel format");
     EXPECT_EQ(VYR_GetPixelFormatDetails(VYR_PixelFormat(broken)), nullptr);
   }
+  // 10:10:10:2, and sizes that contradict themselves: blits once read and wrote beyond such pixels.
+  for (uint32_t strange : {0x16182004u, 0x16362000u, 0x1B2080FFu})
+    EXPECT_FALSE(Picture(VYR_CreateSurface(4, 4, VYR_PixelFormat(strange)))) << strange;
+  EXPECT_TRUE(Picture(VYR_CreateSurface(4, 4, VYR_PixelFormat(0x17202004))));  // four bytes without a name
 }
 
 TEST(Formats, AreFoundByMasks) {

@@ -99,6 +99,19 @@ TEST(PictureFile, KeepsTransparentColours) {
   VYR_BlendMode mode;
   VYR_GetSurfaceBlendMode(Reload(picture.get(), true).get(), &mode);
   EXPECT_EQ(mode, VYR_BLEND_ALPHA);
+
+  // A surface in the file's own format once lost its key.
+  for (VYR_PixelFormat format : {VYR_PIXELFORMAT_RGBA32, VYR_PIXELFORMAT_BGRA32, VYR_PIXELFORMAT_RGB565})
+    for (bool png : {false, true}) {
+      Picture keyed = Empty(2, 1, format);
+      VYR_FillSurfaceRect(keyed.get(), nullptr, VYR_MapSurfaceRGB(keyed.get(), 255, 0, 255));
+      VYR_WriteSurfacePixel(keyed.get(), 1, 0, 0, 255, 0, 255);
+      VYR_SetSurfaceColorKey(keyed.get(), true, VYR_MapSurfaceRGB(keyed.get(), 255, 0, 255));
+      Picture loaded = Reload(keyed.get(), png);
+      uint8_t alphas[2];
+      for (int x : {0, 1}) VYR_ReadSurfacePixel(loaded.get(), x, 0, nullptr, nullptr, nullptr, &alphas[x]);
+      EXPECT_TRUE(alphas[0] == 0 && alphas[1] == 255) << VYR_GetPixelFormatName(format) << " " << png;
+    }
 }
 
 TEST(PictureFile, SaysWhatItCannotSaveOrLoad) {

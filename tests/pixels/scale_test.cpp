@@ -82,6 +82,20 @@ TEST(ScaledBlits, LeaveNoFringesAroundKeyedPictures) {
   EXPECT_EQ(reinterpret_cast<uint32_t *>(screen->pixels)[0], 0u);
 }
 
+// Rows that had been drawn already were once read again. 300 rows need several pieces.
+TEST(ScaledBlits, CanDrawASurfaceOntoItself) {
+  for (VYR_BlendMode blend : {VYR_BLEND_NONE, VYR_BLEND_ALPHA})
+    for (VYR_ScaleMode mode : {VYR_SCALEMODE_NEAREST, VYR_SCALEMODE_LINEAR}) {
+      Picture expected = Noise(400, 300, VYR_PIXELFORMAT_ARGB8888), source = Copy(expected), both = Copy(expected);
+      VYR_SetSurfaceBlendMode(source.get(), blend);
+      VYR_SetSurfaceBlendMode(both.get(), blend);
+      VYR_Rect from = {10, 10, 200, 150}, to = {3, 4, 390, 290};
+      ASSERT_TRUE(VYR_BlitSurfaceScaled(source.get(), &from, expected.get(), &to, mode));
+      ASSERT_TRUE(VYR_BlitSurfaceScaled(both.get(), &from, both.get(), &to, mode));
+      ExpectSame(both.get(), expected.get());
+    }
+}
+
 TEST(ClippedBlits, KeepTheirPlace) {
   Picture source = Noise(10, 10, VYR_PIXELFORMAT_XRGB8888), screen = Empty(10, 10, VYR_PIXELFORMAT_XRGB8888);
   VYR_Rect from = {-5, -5, 10, 10}, to = {0, 0, 0, 0};

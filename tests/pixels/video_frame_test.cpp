@@ -113,3 +113,21 @@ TEST(VideoFrame, HasTenBitsToo) {
   EXPECT_EQ(back[0] >> 6, 1023);
   EXPECT_EQ(back[4] >> 6, 512);
 }
+
+// What a sprite left out was once filled with whatever the memory had held.
+TEST(VideoFrame, TakesNoSprites) {
+  for (VYR_PixelFormat format : kLayouts) {
+    SCOPED_TRACE(VYR_GetPixelFormatName(format));
+    Picture frame = Converted(Slope(18, 10).get(), format), sprite = Empty(4, 4, VYR_PIXELFORMAT_XRGB8888);
+    EXPECT_TRUE(VYR_BlitSurfaceScaled(sprite.get(), nullptr, frame.get(), nullptr, VYR_SCALEMODE_LINEAR));
+    VYR_SetSurfaceColorKey(sprite.get(), true, 0);
+    EXPECT_FALSE(VYR_BlitSurfaceScaled(sprite.get(), nullptr, frame.get(), nullptr, VYR_SCALEMODE_LINEAR));
+    EXPECT_STREQ(VYR_GetError(), "Blit combination not supported");
+
+    Picture plain(VYR_RotateSurface(frame.get(), 45));
+    VYR_SetSurfaceColorKey(frame.get(), true, 0xABCD);  // once written into the corners
+    Picture keyed(VYR_RotateSurface(frame.get(), 45));
+    ASSERT_TRUE(plain && keyed) << VYR_GetError();
+    EXPECT_EQ(memcmp(plain->pixels, keyed->pixels, size_t(plain->pitch) * size_t(plain->h)), 0);
+  }
+}

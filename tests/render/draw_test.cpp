@@ -166,9 +166,12 @@ TEST(Drawing, NeighboursLeaveNoGaps) {
       for (int y = 0; kind != 2 && y < 20; ++y) {
         for (int x = 0; x < 26; ++x) {
           VYR_FRect cell = {float(7 * x), float(7 * y), 7, 7}, texel = {1, 10, 1, 1};
-          if (!kind) VYR_RenderFillRect(canvas.renderer, &cell);
-          else if (kind == 1) VYR_RenderTexture(canvas.renderer, sprite, &texel, &cell);
-          else VYR_RenderTextureRotated(canvas.renderer, sprite, &texel, &cell, 90 * kind, nullptr, VYR_FLIP_HORIZONTAL);
+          if (!kind)
+            VYR_RenderFillRect(canvas.renderer, &cell);
+          else if (kind == 1)
+            VYR_RenderTexture(canvas.renderer, sprite, &texel, &cell);
+          else
+            VYR_RenderTextureRotated(canvas.renderer, sprite, &texel, &cell, 90 * kind, nullptr, VYR_FLIP_HORIZONTAL);
         }
       }
       VYR_FRect texel = {1, 10, 1, 1};
@@ -357,6 +360,25 @@ TEST(Drawing, WaitingCommandsSeeTheOldTexture) {
   VYR_DestroyTexture(texture);
   VYR_FlushRenderer(canvas.renderer);
   for (int x = 0; x < 8; ++x) EXPECT_EQ(canvas.Pixel(x, 1), 0x10u << (x / 2));
+}
+
+// An update of the texture that is drawn into once came before the drawing that waited.
+TEST(Drawing, UpdatesOfATargetCoverWhatWasDrawn) {
+  Canvas canvas(2, 1);
+  for (VYR_PixelFormat format : {VYR_PIXELFORMAT_XRGB8888, VYR_PIXELFORMAT_BGRX8888}) {  // itself, by a companion
+    VYR_Texture *target = VYR_CreateTexture(canvas.renderer, format, VYR_TEXTUREACCESS_TARGET, 2, 1);
+    ASSERT_TRUE(VYR_SetRenderTarget(canvas.renderer, target)) << VYR_GetError();
+    VYR_SetRenderDrawColor(canvas.renderer, 1, 2, 3, 255);
+    VYR_RenderClear(canvas.renderer);
+    const uint32_t white = UINT32_MAX;
+    const VYR_Rect right = {1, 0, 1, 1};
+    ASSERT_TRUE(VYR_UpdateTexture(target, &right, &white, 4)) << VYR_GetError();
+    VYR_SetRenderTarget(canvas.renderer, nullptr);
+    VYR_RenderTexture(canvas.renderer, target, nullptr, nullptr);
+    VYR_DestroyTexture(target);
+    EXPECT_EQ(canvas.Pixel(0, 0), 0x010203u);
+    EXPECT_EQ(canvas.Pixel(1, 0), 0xFFFFFFu);
+  }
 }
 
 // Fills, lines, textures and triangles of one colour are one colour, also on surfaces whose format is meant for another

@@ -65,6 +65,11 @@ TEST_F(RendererOnWindow, MayChangeItsSizeAtAnyTime) {
   VYR_SetRenderLogicalPresentation(renderer, 0, 0, VYR_LOGICAL_PRESENTATION_DISABLED);
   EXPECT_EQ(OnlyColor(&bar), 0x00FF00u);
   EXPECT_TRUE(VYR_RenderPresent(renderer));
+
+  VYR_DestroyWindowSurface(window);  // the renderer once went on reading it
+  EXPECT_TRUE(VYR_GetRenderOutputSize(renderer, &w, &h) && w == 600 && h == 400) << w << " " << h;
+  Fill(1, 2, 3);
+  EXPECT_EQ(OnlyColor(nullptr), 0x010203u);
 }
 
 TEST_F(RendererOnWindow, OutlivesItsWindow) {

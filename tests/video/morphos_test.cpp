@@ -193,6 +193,38 @@ TEST_F(MorphOS, BringsTheMouse) {
   EXPECT_EQ(steps, -5000);
 }
 
+// Who acts on the press of a button may have closed the window when it goes up. The next click was lost then.
+TEST_F(MorphOS, NoClickIsLostWithAWindow) {
+  VYR_Window *window = nullptr;
+  const std::pair<const char *, std::function<void()>> deeds[] = {
+      {"full screen", [&] { VYR_SetWindowFullscreen(window, true); }},
+      {"border", [&] { VYR_SetWindowBordered(window, false); }},
+      {"icon", [&] { VYR_MinimizeWindow(window); }},
+      {"end", [&] { VYR_DestroyWindow(window), window = Create("Next", 50, 60, 320, 200); }},
+  };
+  for (const auto &[name, act] : deeds) {
+    SCOPED_TRACE(name);
+    window = Create("Clicked", 50, 60, 320, 200);
+    Take();
+    MoveMouseInWindow(SystemWindowOf(window), 50, 50);
+    PressButton(SELECTDOWN);
+    Take();
+    act();
+    ReleaseButton(SELECTDOWN);
+    Take();
+    EXPECT_EQ(VYR_GetMouseState(nullptr, nullptr), 0u);
+    EXPECT_EQ(VYR_GetGlobalMouseState(nullptr, nullptr), 0u);
+    VYR_RestoreWindow(window);
+    Take();
+    MoveMouseInWindow(SystemWindowOf(window), 40, 40);
+    PressButton(SELECTDOWN);
+    std::vector<VYR_Event> events = Take();
+    EXPECT_TRUE(std::ranges::any_of(events, [](const auto &e) { return e.type == VYR_EVENT_MOUSE_BUTTON_DOWN; }));
+    ReleaseButton(SELECTDOWN);
+    VYR_DestroyWindow(window);
+  }
+}
+
 TEST_F(MorphOS, ShowsTheApplicationsCursor) {
   VYR_Window *window = Create("Cursor", 50, 60, 320, 200);
   VYR_Surface *picture = VYR_CreateSurface(17, 9, VYR_PIXELFORMAT_ARGB8888);
@@ -305,6 +337,16 @@ TEST_F(MorphOS, DisplaysFollowTheDesktop) {
   VYR_SyncWindow(window);
   EXPECT_EQ(PlaceOf(window), (Place{0, 0, 900, 600}));
   EXPECT_EQ((Place{0, 0, after.w, after.h}), (Place{0, 0, 900, 600}));
+  // It once kept the old size when the desktop grew, and a window beside it the old place.
+  RestartWithSecondMonitor();
+  window = Create("Window", 0, 40, 100, 100);
+  VYR_Window *beside = Create("Beside", 1000, 40, 100, 100);
+  VYR_SetWindowFullscreen(window, true);
+  Take();
+  SetMonitorSize(0, 1000, 700);
+  Take();
+  EXPECT_EQ(PlaceOf(window), (Place{0, 0, 1000, 700}));
+  EXPECT_EQ(PlaceOf(beside), (Place{1100, 40, 100, 100}));
   FailCalls("GetMonitorList");
   SetMonitorSize(0, before.w, before.h);
   Take();

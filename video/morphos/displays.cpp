@@ -273,6 +273,14 @@ void MOS_FollowDesktopSize(VYR_VideoDevice *device) {
   driver->desktop_w = screen->Width, driver->desktop_h = screen->Height;
   driver->refresh_displays = true;
   MOS_RefreshDisplays(device);
+  // Full screens fill it again, and the displays beside it have another place now.
+  ForEachWindow([device](VYR_Window *window) {
+    constexpr VYR_WindowFlags kUnseen = VYR_WINDOW_HIDDEN | VYR_WINDOW_MINIMIZED;
+    const WindowRef ref(window);
+    if ((window->flags & (VYR_WINDOW_FULLSCREEN | kUnseen)) == VYR_WINDOW_FULLSCREEN)
+      VYR_UpdateFullscreenMode(window, kUpdateFullscreen, true);
+    if (!ref.Gone()) MOS_ReportGeometry(device, window);
+  });
 }
 
 bool MOS_GetDisplayBounds(VYR_VideoDevice *device, VYR_VideoDisplay *display, VYR_Rect *rect) {

@@ -22,6 +22,7 @@ bool MOS_CreateWindowFramebuffer(VYR_VideoDevice *device, VYR_Window *window, VY
   if (!data) return VYR_SetError("Invalid window");
   if (VYR_Renderer *renderer = VYR_GetWindowRenderer(window)) {
     const char *name = VYR_GetRendererName(renderer);
+    if (!name) return false;
     if (VYR_CompareStrings(name, "software")) return VYR_SetError("Window already has a %s renderer", name);
   }
   MOS_DestroyWindowFramebuffer(device, window);

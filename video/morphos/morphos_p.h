@@ -41,6 +41,11 @@ struct PointerTracker {
   VYR_Cursor *cursor;
 };
 
+struct HeldButton {
+  bool down;
+  const Window *window;  // that got the press and will get the release; null: it has gone meanwhile
+};
+
 // VYR_VideoDevice::driver_data
 struct MOS_VideoData {
   char *app_name = nullptr;
@@ -55,7 +60,7 @@ struct MOS_VideoData {
   VYR_Cursor *shown_cursor = nullptr;  // null: hidden
   PointerTracker tracker = {};
   float mouse_x = 0, mouse_y = 0;  // on the screen
-  bool buttons[5] = {};            // by number
+  HeldButton buttons[5] = {};      // by number
   int screensaver_suspend_count = 0;
   WorkbenchClient *workbench_client = nullptr;
   DiskObject *default_icon = nullptr;
@@ -155,7 +160,8 @@ void MOS_RecreateWindow(VYR_VideoDevice *device, VYR_Window *window);      // af
 void MOS_CloseWindows(VYR_VideoDevice *device, const Screen *screen);      // all on it; null: all
 void MOS_OpenWindows(VYR_VideoDevice *device);                             // those that were closed so
 void MOS_SetWindowLimits(VYR_Window *window, Window *win);
-void MOS_WaitForWindowBox(MOS_WindowData *data);  // a few ticks at most
+void MOS_WaitForWindowBox(MOS_WindowData *data);                 // a few ticks at most
+void MOS_LoseButtons(MOS_VideoData *driver, const Window *win);  // no release that it would get counts any more
 void MOS_RemoveAppIcon(MOS_WindowData *data);
 void MOS_ReportGeometry(VYR_VideoDevice *device, VYR_Window *window);  // sends what changed
 

@@ -167,7 +167,7 @@ static uint32_t MOS_GetGlobalMouseState(float *x, float *y) {
   if (x) *x = driver->mouse_x;
   if (y) *y = driver->mouse_y;
   uint32_t buttons = 0;
-  for (int i = 1; i < 5; ++i) buttons |= uint32_t(driver->buttons[i]) << (i - 1);
+  for (int i = 1; i < 5; ++i) buttons |= uint32_t(driver->buttons[i].down) << (i - 1);
   return buttons;
 }
 

@@ -20,8 +20,16 @@ static void SendPosition(VYR_Window *window, const IntuiMessage *message) {
 }
 
 static void SendButton(MOS_VideoData *driver, VYR_Window *window, uint8_t button, bool down) {
-  driver->buttons[button] = down;
+  driver->buttons[button] = {down, down ? SystemWindow(window) : nullptr};
   VYR_SendMouseButton(0, window, 0, button, down);
+}
+
+// The next click would else be taken for the old one.
+static void ReleaseLostButtons(MOS_VideoData *driver) {
+  for (uint8_t button = 1; button < std::size(driver->buttons); ++button) {
+    const HeldButton &held = driver->buttons[button];
+    if (held.down && !held.window) SendButton(driver, nullptr, button, false);
+  }
 }
 
 static void HandleButton(MOS_VideoData *driver, VYR_Window *window, const IntuiMessage *message) {
@@ -132,12 +140,14 @@ static void HandleMessage(VYR_VideoDevice *device, const IntuiMessage *message) 
 
 static void PumpWindows(VYR_VideoDevice *device) {
   MOS_VideoData *driver = DriverData(device);
+  ReleaseLostButtons(driver);
   while (auto *message = static_cast<IntuiMessage *>(GetMsg(&driver->user_port))) {
     MessageInHand hand = {message, driver->in_hand};
     driver->in_hand = &hand;
     HandleMessage(device, message);
     driver->in_hand = hand.outer;
     if (hand.message) ReplyMsg(hand.message);
+    ReleaseLostButtons(driver);
   }
   if (VYR_Window *focus = VYR_GetMouseFocus())
     MOS_TrackPointer(driver, DriverData(focus));

@@ -34,6 +34,7 @@ static void Iconify(VYR_VideoDevice *device, VYR_Window *window) {
   }
   MOS_TRACE("iconifying '%s' - window=%p", window->title, static_cast<void *>(window));
   const WindowRef ref(window);
+  MOS_LoseButtons(DriverData(device), SystemWindow(window));
   MOS_ConcealWindow(device, window);
   VYR_SendWindowEvent(ref.Get(), VYR_EVENT_WINDOW_MINIMIZED, 0, 0);
 }

@@ -213,6 +213,12 @@ void MOS_WaitForWindowBox(MOS_WindowData *data) {
   data->box_pending = false;
 }
 
+void MOS_LoseButtons(MOS_VideoData *driver, const Window *win) {
+  for (HeldButton &button : driver->buttons) {
+    if (button.window == win) button.window = nullptr;
+  }
+}
+
 static void ReplyMessagesInHand(MOS_VideoData *driver, const Window *win) {
   for (MessageInHand *hand = driver->in_hand; hand; hand = hand->outer) {
     if (!hand->message || hand->message->IDCMPWindow != win) continue;
@@ -239,6 +245,7 @@ void MOS_CloseWindow(VYR_VideoDevice *device, VYR_Window *window) {
   }
   MOS_RemoveMenu(data);
   ReplyMessagesInHand(driver, data->win);
+  MOS_LoseButtons(driver, data->win);
   CloseWindow(data->win);  // takes those that wait in the port with it
   data->win = nullptr;
 }

@@ -55,6 +55,10 @@ TEST_F(Touch, TheFirstFingerIsTheMouse) {
   VYR_AddTouch(kDevice, 0, nullptr);
   Finger(4, VYR_EVENT_FINGER_DOWN, 0.1f, 0.1f);
   EXPECT_EQ(VYR_GetMouseState(nullptr, nullptr), 1u);
+  // A finger that outlasted its window did the same.
+  VYR_DestroyWindow(Device()->windows);
+  VYR_SendTouch(0, kDevice, 4, nullptr, VYR_EVENT_FINGER_UP, 0, 0, 0);
+  EXPECT_EQ(VYR_GetMouseState(nullptr, nullptr), 0u);
 }
 
 TEST_F(Touch, TheMouseCanBeAFinger) {
@@ -187,4 +191,6 @@ TEST_F(Pen, ButtonsAndAxesInRangeOnly) {
   EXPECT_EQ(VYR_GetPenDeviceType(pen), 3);
   EXPECT_EQ(VYR_GetPenDeviceType(0), -1);
   EXPECT_STREQ(VYR_GetError(), "Invalid pen instance ID");
+  VYR_RemovePenDevice(0, nullptr, pen);
+  EXPECT_EQ(VYR_GetMouseState(nullptr, nullptr), 0u);
 }
