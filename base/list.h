@@ -37,8 +37,6 @@ class List {
   }
   void Clear() { count_ = 0; }
   void Pop() { --count_; }
-  // Keeps the order.
-  void RemoveAt(size_t index) { memmove(items_ + index, items_ + index + 1, (--count_ - index) * sizeof(T)); }
 
   bool Failed() const { return failed_; }
   bool Empty() const { return !count_; }
@@ -47,7 +45,6 @@ class List {
   T *begin() const { return items_; }
   T *end() const { return items_ + count_; }
   T &operator[](size_t index) const { return items_[index]; }
-  T &Last() const { return items_[count_ - 1]; }
 
   // Gives the memory away; free it with VYR_FreeMemory.
   T *Take() {

@@ -167,7 +167,8 @@ static bool Open(Editor *editor) {
   if (!folder || VYR_FormatAllocString(&editor->path, "%snotes.txt", folder) < 0) return false;
   VYR_FreeMemory(folder);
   size_t size;
-  char *former = VYR_LoadFile(editor->path, &size); /* there is none at first */
+  char *former = VYR_LoadFile(editor->path, &size);
+  if (!former && VYR_GetPathInfo(editor->path, NULL)) return false; /* at first there is none */
   if (size >= sizeof editor->text) return VYR_SetError("%s is too long", editor->path);
   if (former) Replace(editor, 0, 0, former);
   VYR_FreeMemory(former);

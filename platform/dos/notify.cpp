@@ -47,14 +47,22 @@ void Leave(int folder) {
   if (!used) inotify_rm_watch(watches.host, folder);
 }
 
+std::string NearestFolder(const std::string &path) {
+  std::string folder = FolderOf(path);
+  while (!Exists(folder) && folder.size() > 1) folder = FolderOf(folder);
+  return folder;
+}
+
 void Settle(Watch *watch) {
   int former = watch->folder;
-  std::string folder = FolderOf(watch->path);
-  watch->nearest = Exists(folder);
-  while (!Exists(folder) && folder.size() > 1) folder = FolderOf(folder);
-  watch->folder = inotify_add_watch(watches.host, folder.c_str(), kChanges | IN_ONLYDIR);
+  std::string folder;
+  do {  // again, if one came or went before the host began to look
+    folder = NearestFolder(watch->path);
+    watch->folder = inotify_add_watch(watches.host, folder.c_str(), kChanges | IN_ONLYDIR);
+  } while (folder != NearestFolder(watch->path));
+  watch->nearest = folder == FolderOf(watch->path);
   if (former >= 0 && former != watch->folder) Leave(former);
-  watch->present = Exists(watch->path);
+  watch->present = watch->nearest && Exists(watch->path);  // what came meanwhile is told with its folder
 }
 
 void Tell(const NotifyRequest *request) {
