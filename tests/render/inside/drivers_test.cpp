@@ -1,42 +1,17 @@
 // The choice of a driver, and what the core does for one that offers little. "triangles" draws with the software
 // driver's means into a surface that stands for the screen, but has only points, lines and geometry.
 #include <iterator>
-#include <utility>
 
-#include "render/render_p.h"
 #include "tests/render/scene.h"
-
-static VYR_Surface *screen;
-static RenderOperations software;
-
-// The software renderer would draw into the window's own surface.
-template <class Function>
-static auto WithoutWindow(VYR_Renderer *renderer, Function function) {
-  VYR_Window *window = std::exchange(renderer->window, nullptr);
-  auto result = function();
-  renderer->window = window;
-  return result;
-}
+#include "tests/render/screen_driver.h"
 
 static bool CreateTriangles(VYR_Renderer *renderer, VYR_Window *, VYR_PropertiesID properties) {
-  if (!SW_CreateRendererForSurface(renderer, screen, properties)) return false;
-  software = renderer->ops;
-  renderer->software = false;
-  renderer->name = "triangles";
+  if (!CreateScreenDriver(renderer, properties, "triangles")) return false;
   RenderOperations &ops = renderer->ops;
-  ops.window_event = nullptr;
   ops.queue_fill_rects = nullptr;
   ops.queue_copy = nullptr;
   ops.queue_copy_ex = nullptr;
-  ops.run_command_queue = [](VYR_Renderer *r, VYR_RenderCommand *first, void *vertices, size_t size) {
-    return WithoutWindow(r, [&] { return software.run_command_queue(r, first, vertices, size); });
-  };
-  ops.render_read_pixels = [](VYR_Renderer *r, const VYR_Rect *rect) {
-    return WithoutWindow(r, [&] { return software.render_read_pixels(r, rect); });
-  };
-  ops.render_present = [](VYR_Renderer *) { return true; };
   ops.set_vsync = [](VYR_Renderer *, int vsync) { return vsync != 1; };
-  ops.destroy_renderer = [](VYR_Renderer *r) { WithoutWindow(r, [&] { return software.destroy_renderer(r), 0; }); };
   return true;
 }
 static bool CreateBroken(VYR_Renderer *renderer, VYR_Window *, VYR_PropertiesID) {

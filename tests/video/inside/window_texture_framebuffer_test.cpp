@@ -4,39 +4,17 @@
 #include <vyr3/vyr3.h>
 
 #include <iterator>
-#include <utility>
 
-#include "render/render_p.h"
+#include "tests/render/screen_driver.h"
 #include "video/video_p.h"
 
-static VYR_Surface *screen;
-static RenderOperations software;
 static int presented;
 static bool available;
 
-// The software renderer would draw into the window's own surface.
-template <class Function>
-static auto WithoutWindow(VYR_Renderer *renderer, Function function) {
-  VYR_Window *window = std::exchange(renderer->window, nullptr);
-  auto result = function();
-  renderer->window = window;
-  return result;
-}
-
 static bool CreateHardware(VYR_Renderer *renderer, VYR_Window *, VYR_PropertiesID properties) {
   if (!available) return VYR_SetError("No hardware");
-  if (!SW_CreateRendererForSurface(renderer, screen, properties)) return false;
-  software = renderer->ops;
-  renderer->software = false;
-  renderer->name = "hardware";
-  renderer->ops.window_event = nullptr;
-  renderer->ops.run_command_queue = [](VYR_Renderer *r, VYR_RenderCommand *first, void *vertices, size_t size) {
-    return WithoutWindow(r, [&] { return software.run_command_queue(r, first, vertices, size); });
-  };
+  if (!CreateScreenDriver(renderer, properties, "hardware")) return false;
   renderer->ops.render_present = [](VYR_Renderer *) { return ++presented > 0; };
-  renderer->ops.destroy_renderer = [](VYR_Renderer *r) {
-    WithoutWindow(r, [&] { return software.destroy_renderer(r), 0; });
-  };
   return true;
 }
 static constexpr VYR_RenderDriver kHardware = {CreateHardware, "hardware"};
