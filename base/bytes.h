@@ -6,16 +6,24 @@
 
 template <class T>
 constexpr T SwapBytes(T value) {
-  if constexpr (sizeof(T) == 1) return value;
-  else if constexpr (sizeof(T) == 2) return T(__builtin_bswap16(uint16_t(value)));
-  else if constexpr (sizeof(T) == 4) return T(__builtin_bswap32(uint32_t(value)));
-  else return T(__builtin_bswap64(uint64_t(value)));
+  if constexpr (sizeof(T) == 1)
+    return value;
+  else if constexpr (sizeof(T) == 2)
+    return T(__builtin_bswap16(uint16_t(value)));
+  else if constexpr (sizeof(T) == 4)
+    return T(__builtin_bswap32(uint32_t(value)));
+  else
+    return T(__builtin_bswap64(uint64_t(value)));
 }
 
 template <class T>
-constexpr T FromBE(T value) { return std::endian::native == std::endian::big ? value : SwapBytes(value); }
+constexpr T FromBE(T value) {
+  return std::endian::native == std::endian::big ? value : SwapBytes(value);
+}
 template <class T>
-constexpr T FromLE(T value) { return std::endian::native == std::endian::little ? value : SwapBytes(value); }
+constexpr T FromLE(T value) {
+  return std::endian::native == std::endian::little ? value : SwapBytes(value);
+}
 
 template <class T>
 T LoadWord(const void *from) {
@@ -24,7 +32,9 @@ T LoadWord(const void *from) {
   return value;
 }
 template <class T>
-void StoreWord(void *to, T value) { memcpy(to, &value, sizeof value); }
+void StoreWord(void *to, T value) {
+  memcpy(to, &value, sizeof value);
+}
 
 inline uint16_t ReadU16BE(const void *p) { return FromBE(LoadWord<uint16_t>(p)); }
 inline uint32_t ReadU32BE(const void *p) { return FromBE(LoadWord<uint32_t>(p)); }

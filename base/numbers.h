@@ -7,9 +7,13 @@
 
 // False when the result does not fit; *result is then undefined.
 template <class T>
-[[nodiscard]] constexpr bool CheckedAdd(T a, T b, T *result) { return !__builtin_add_overflow(a, b, result); }
+[[nodiscard]] constexpr bool CheckedAdd(T a, T b, T *result) {
+  return !__builtin_add_overflow(a, b, result);
+}
 template <class T>
-[[nodiscard]] constexpr bool CheckedMultiply(T a, T b, T *result) { return !__builtin_mul_overflow(a, b, result); }
+[[nodiscard]] constexpr bool CheckedMultiply(T a, T b, T *result) {
+  return !__builtin_mul_overflow(a, b, result);
+}
 
 // Truncates towards zero; values out of range go to the nearest limit, NaN to 0.
 template <class Int, class Float>

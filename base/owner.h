@@ -42,4 +42,6 @@ using OwnedMemory = Owner<T, VYR_FreeMemory>;
 
 // One zeroed record, or NULL with an error.
 template <class T>
-T *AllocateRecord() { return static_cast<T *>(VYR_AllocateZeroedMemory(1, sizeof(T))); }
+T *AllocateRecord() {
+  return static_cast<T *>(VYR_AllocateZeroedMemory(1, sizeof(T)));
+}

@@ -3,7 +3,18 @@
 #include <vyr3/pixels.h>
 
 enum PixelType {
-  kIndex1 = 1, kIndex4, kIndex8, kPacked8, kPacked16, kPacked32, kArrayU8, kArrayU16, kArrayU32, kArrayF16, kArrayF32, kIndex2
+  kIndex1 = 1,
+  kIndex4,
+  kIndex8,
+  kPacked8,
+  kPacked16,
+  kPacked32,
+  kArrayU8,
+  kArrayU16,
+  kArrayU32,
+  kArrayF16,
+  kArrayF32,
+  kIndex2
 };
 
 constexpr bool IsPacked(uint32_t format) { return format >> 28 == 1; }  // not a FourCC

@@ -73,8 +73,8 @@ int main() {
 
   for (int count : {1, kFiles}) {
     std::string name = "4096 reads of 4 KiB, " + std::to_string(count) + (count > 1 ? " files" : " file");
-    Compare(name.c_str(), [&] { ReadWithVyr3(files, count, queue); }, "libuv",
-            [&] { ReadWithLibuv(peer_files, count); });
+    Compare(
+        name.c_str(), [&] { ReadWithVyr3(files, count, queue); }, "libuv", [&] { ReadWithLibuv(peer_files, count); });
   }
 
   for (VYR_AsyncIO *file : files) VYR_CloseAsyncIO(file, false, queue, nullptr);

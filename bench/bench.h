@@ -12,7 +12,9 @@
 
 // Makes the compiler believe that a value is needed.
 template <class T>
-inline void Use(const T &value) { asm volatile("" : : "r,m"(value) : "memory"); }
+inline void Use(const T &value) {
+  asm volatile("" : : "r,m"(value) : "memory");
+}
 
 // Nanoseconds of one call, from calls calls in a row.
 template <class Work>

@@ -6,5 +6,6 @@
 #include "bench.h"
 
 int main() {
-  Compare("VYR_GetVersion", [] { Use(VYR_GetVersion()); }, "getenv of the C library", [] { Use(getenv("")); });
+  Compare(
+      "VYR_GetVersion", [] { Use(VYR_GetVersion()); }, "getenv of the C library", [] { Use(getenv("")); });
 }

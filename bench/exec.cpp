@@ -28,8 +28,10 @@ static void Locks() {
   auto peer = [&] { mutex.lock(), ++value, mutex.unlock(); };
   std::thread([] {}).join();  // the C++ library takes short cuts in programs without threads
   Compare("semaphore, alone", ours, "recursive_mutex", peer);
-  Compare("semaphore, 2 x 2000 steps", [&] { Together(2, ours); }, "recursive_mutex", [&] { Together(2, peer); });
-  Compare("semaphore, 4 x 2000 steps", [&] { Together(4, ours); }, "recursive_mutex", [&] { Together(4, peer); });
+  Compare(
+      "semaphore, 2 x 2000 steps", [&] { Together(2, ours); }, "recursive_mutex", [&] { Together(2, peer); });
+  Compare(
+      "semaphore, 4 x 2000 steps", [&] { Together(4, ours); }, "recursive_mutex", [&] { Together(4, peer); });
 }
 
 static void PingPong() {
@@ -49,8 +51,9 @@ static void PingPong() {
   std::thread thread([&] {
     while (sem_wait(&there), !end) sem_post(&back);
   });
-  Compare("signal there and back", [&] { Signal(other, 1u << 30), Wait(1u << bit); },
-          "sem_t", [&] { sem_post(&there), sem_wait(&back); });
+  Compare(
+      "signal there and back", [&] { Signal(other, 1u << 30), Wait(1u << bit); }, "sem_t",
+      [&] { sem_post(&there), sem_wait(&back); });
   end = true;
   Signal(other, 1u << 30);
   sem_post(&there);
@@ -61,7 +64,10 @@ static void PingPong() {
 
 static void Threads() {
   ThreadPool *pool = CreateThreadPool(0x8000, "bench", nullptr, nullptr);
-  auto ours = [&] { WaitWorkItem(pool, QueueWorkItem(pool, [](void *) {}, nullptr)); };
+  auto ours = [&] {
+    WaitWorkItem(pool, QueueWorkItem(
+                           pool, [](void *) {}, nullptr));
+  };
   Compare("work item, begin and end", ours, "std::thread", [] { std::thread([] {}).join(); });
   DeleteThreadPool(pool);
 }

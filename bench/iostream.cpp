@@ -30,28 +30,36 @@ int main() {
 
   VYR_IOStream *stream = morphos_file_open(name, "rb");
   FILE *file = fopen(name, "rb");
-  Compare("VYR_ReadU8 over 1 MiB", [&] {
-    VYR_SeekIO(stream, 0, VYR_IO_SEEK_START);
-    uint32_t sum = 0;
-    for (uint8_t byte; VYR_ReadU8(stream, &byte);) sum += byte;
-    Use(sum);
-  }, "getc", [&] {
-    fseek(file, 0, SEEK_SET);
-    uint32_t sum = 0;
-    for (int byte; (byte = getc(file)) != EOF;) sum += uint32_t(byte);
-    Use(sum);
-  });
-  Compare("VYR_ReadU32LE over 1 MiB", [&] {
-    VYR_SeekIO(stream, 0, VYR_IO_SEEK_START);
-    uint32_t sum = 0;
-    for (uint32_t word; VYR_ReadU32LE(stream, &word);) sum += word;
-    Use(sum);
-  }, "fread", [&] {
-    fseek(file, 0, SEEK_SET);
-    uint32_t sum = 0;
-    for (uint32_t word; fread(&word, 4, 1, file) == 1;) sum += word;
-    Use(sum);
-  });
+  Compare(
+      "VYR_ReadU8 over 1 MiB",
+      [&] {
+        VYR_SeekIO(stream, 0, VYR_IO_SEEK_START);
+        uint32_t sum = 0;
+        for (uint8_t byte; VYR_ReadU8(stream, &byte);) sum += byte;
+        Use(sum);
+      },
+      "getc",
+      [&] {
+        fseek(file, 0, SEEK_SET);
+        uint32_t sum = 0;
+        for (int byte; (byte = getc(file)) != EOF;) sum += uint32_t(byte);
+        Use(sum);
+      });
+  Compare(
+      "VYR_ReadU32LE over 1 MiB",
+      [&] {
+        VYR_SeekIO(stream, 0, VYR_IO_SEEK_START);
+        uint32_t sum = 0;
+        for (uint32_t word; VYR_ReadU32LE(stream, &word);) sum += word;
+        Use(sum);
+      },
+      "fread",
+      [&] {
+        fseek(file, 0, SEEK_SET);
+        uint32_t sum = 0;
+        for (uint32_t word; fread(&word, 4, 1, file) == 1;) sum += word;
+        Use(sum);
+      });
   VYR_CloseIO(stream);
   fclose(file);
 
@@ -59,8 +67,8 @@ int main() {
     data.assign(size, 'x');
     VYR_SaveFile(name, data.data(), size);
     std::string title = "VYR_LoadFile of " + std::to_string(size >> 10) + " KiB";
-    Compare(title.c_str(), [&] { VYR_FreeMemory(VYR_LoadFile(name, nullptr)); },
-            "read", [&] { free(ReadWhole(name)); });
+    Compare(
+        title.c_str(), [&] { VYR_FreeMemory(VYR_LoadFile(name, nullptr)); }, "read", [&] { free(ReadWhole(name)); });
   }
   remove(name);
 }

@@ -79,12 +79,15 @@ static void CompareProperties() {
   auto name = [&](unsigned i) { return names[i % 20].c_str(); };
   auto read = [&](unsigned i) { Use(VYR_GetNumberProperty(set(i), name(i), 0)); };
   auto peer_read = [&](unsigned i) { Use(peer.GetNumber(set(i), name(i), 0)); };
-  Compare("read a number property", [&] { read(++a); }, "flat_hash_map", [&] { peer_read(++b); });
+  Compare(
+      "read a number property", [&] { read(++a); }, "flat_hash_map", [&] { peer_read(++b); });
   Compare("400,000 of them on four threads", OnFourThreads(read), "flat_hash_map", OnFourThreads(peer_read));
-  Compare("ask for one that is not there", [&] { Use(VYR_GetNumberProperty(set(++a), "VYR.window.other", 0)); },
-          "flat_hash_map", [&] { Use(peer.GetNumber(set(++b), "VYR.window.other", 0)); });
-  Compare("change a number property", [&] { ++a, VYR_SetNumberProperty(set(a), name(a), a); }, "flat_hash_map",
-          [&] { ++b, peer.SetNumber(set(b), name(b), b); });
+  Compare(
+      "ask for one that is not there", [&] { Use(VYR_GetNumberProperty(set(++a), "VYR.window.other", 0)); },
+      "flat_hash_map", [&] { Use(peer.GetNumber(set(++b), "VYR.window.other", 0)); });
+  Compare(
+      "change a number property", [&] { ++a, VYR_SetNumberProperty(set(a), name(a), a); }, "flat_hash_map",
+      [&] { ++b, peer.SetNumber(set(b), name(b), b); });
 }
 
 static int Nothing(void *) { return 0; }
@@ -104,7 +107,8 @@ static void CompareHandles() {
     std::shared_lock hold(lock);
     Use(peer.find(threads[i % 100])->second);
   };
-  Compare("check a handle and read its state", [&] { check(++a); }, "flat_hash_map", [&] { peer_check(++b); });
+  Compare(
+      "check a handle and read its state", [&] { check(++a); }, "flat_hash_map", [&] { peer_check(++b); });
   Compare("400,000 of them on four threads", OnFourThreads(check), "flat_hash_map", OnFourThreads(peer_check));
   for (VYR_Thread *thread : threads) VYR_WaitThread(thread, nullptr);
 }

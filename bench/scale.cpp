@@ -70,9 +70,8 @@ void Fill(int width, int height) {
     pixman_fill(reinterpret_cast<uint32_t *>(screen.bytes()), screen.surface->pitch / 4, 32, rect.x, rect.y, width,
                 height, 0x123456);
   });
-  Compare(name.c_str(), ours, "libyuv", [&] {
-    libyuv::ARGBRect(screen.bytes(), screen.surface->pitch, rect.x, rect.y, width, height, 0x123456);
-  });
+  Compare(name.c_str(), ours, "libyuv",
+          [&] { libyuv::ARGBRect(screen.bytes(), screen.surface->pitch, rect.x, rect.y, width, height, 0x123456); });
 }
 
 }  // namespace

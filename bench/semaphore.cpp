@@ -45,20 +45,24 @@ int main() {
   {
     PingPong<VYR_Semaphore, VYR_SignalSemaphore, VYR_WaitSemaphore> ours(our_ping, our_pong);
     PingPong<sem_t, sem_post, sem_wait> peer(&ping, &pong);
-    Compare("semaphore ping-pong", [&] { ours.Round(); }, "sem_t", [&] { peer.Round(); });
+    Compare(
+        "semaphore ping-pong", [&] { ours.Round(); }, "sem_t", [&] { peer.Round(); });
   }
-  Compare("semaphore post and wait alone", [&] { VYR_SignalSemaphore(our_ping), VYR_WaitSemaphore(our_ping); },
-          "sem_t", [&] { sem_post(&ping), sem_wait(&ping); });
+  Compare(
+      "semaphore post and wait alone", [&] { VYR_SignalSemaphore(our_ping), VYR_WaitSemaphore(our_ping); }, "sem_t",
+      [&] { sem_post(&ping), sem_wait(&ping); });
 
   VYR_Mutex *our_mutex = VYR_CreateMutex();
   pthread_mutex_t mutex = PTHREAD_RECURSIVE_MUTEX_INITIALIZER_NP;
-  Compare("mutex lock and unlock", [&] { VYR_LockMutex(our_mutex), VYR_UnlockMutex(our_mutex); },
-          "pthread (recursive)", [&] { pthread_mutex_lock(&mutex), pthread_mutex_unlock(&mutex); });
+  Compare(
+      "mutex lock and unlock", [&] { VYR_LockMutex(our_mutex), VYR_UnlockMutex(our_mutex); }, "pthread (recursive)",
+      [&] { pthread_mutex_lock(&mutex), pthread_mutex_unlock(&mutex); });
 
   VYR_RWLock *our_lock = VYR_CreateRWLock();
   std::shared_mutex lock;
-  Compare("read lock and unlock", [&] { VYR_LockRWLockForReading(our_lock), VYR_UnlockRWLock(our_lock); },
-          "std::shared_mutex", [&] { lock.lock_shared(), lock.unlock_shared(); });
+  Compare(
+      "read lock and unlock", [&] { VYR_LockRWLockForReading(our_lock), VYR_UnlockRWLock(our_lock); },
+      "std::shared_mutex", [&] { lock.lock_shared(), lock.unlock_shared(); });
 
   VYR_DestroyRWLock(our_lock);
   VYR_DestroyMutex(our_mutex);

@@ -72,8 +72,8 @@ static VYR_Rect Cell(bool with_photo) {
 }
 
 static void DrawFormats(void) {
-  const VYR_PixelFormat formats[] = {VYR_PIXELFORMAT_XRGB8888, VYR_PIXELFORMAT_RGB565,     VYR_PIXELFORMAT_ARGB4444,
-                                     VYR_PIXELFORMAT_INDEX8,   VYR_PIXELFORMAT_BGR24,      VYR_PIXELFORMAT_RGBA64_FLOAT};
+  const VYR_PixelFormat formats[] = {VYR_PIXELFORMAT_XRGB8888, VYR_PIXELFORMAT_RGB565, VYR_PIXELFORMAT_ARGB4444,
+                                     VYR_PIXELFORMAT_INDEX8,   VYR_PIXELFORMAT_BGR24,  VYR_PIXELFORMAT_RGBA64_FLOAT};
   for (int i = 0; i < 6; i++) {
     VYR_Rect cell = Cell(false);
     VYR_Surface *converted = VYR_ConvertSurface(photo, formats[i]);
@@ -102,8 +102,8 @@ static void DrawSizes(void) {
 }
 
 static void DrawBalls(VYR_Surface *ball) {
-  const VYR_BlendMode modes[] = {VYR_BLEND_ALPHA, VYR_BLEND_ADD, VYR_BLEND_MODULATE, VYR_BLEND_MULTIPLY,
-                                 VYR_BLEND_NONE,  VYR_BLEND_ALPHA_PREMULTIPLIED};
+  const VYR_BlendMode modes[] = {VYR_BLEND_ALPHA,    VYR_BLEND_ADD,  VYR_BLEND_MODULATE,
+                                 VYR_BLEND_MULTIPLY, VYR_BLEND_NONE, VYR_BLEND_ALPHA_PREMULTIPLIED};
   for (int i = 0; i < 6; i++) {
     VYR_Rect cell = Cell(true), small = {cell.x + 10, cell.y + 10, 0, 0}, large = {cell.x + 80, cell.y + 20, 140, 140};
     VYR_Surface *copy = VYR_DuplicateSurface(ball);
@@ -155,8 +155,10 @@ static void DrawTiles(VYR_Surface *ball) {
     VYR_Surface *tile = i & 1 ? star : small;
     VYR_SetSurfaceAlphaMod(tile, (uint8_t)(255 - i * 35));
     VYR_SetSurfaceBlendMode(tile, VYR_BLEND_ALPHA);
-    if (i < 3) VYR_BlitSurfaceTiled(tile, NULL, sheet, &cell);
-    else VYR_BlitSurfaceTiledWithScale(tile, NULL, 1.7f, VYR_SCALEMODE_LINEAR, sheet, &cell);
+    if (i < 3)
+      VYR_BlitSurfaceTiled(tile, NULL, sheet, &cell);
+    else
+      VYR_BlitSurfaceTiledWithScale(tile, NULL, 1.7f, VYR_SCALEMODE_LINEAR, sheet, &cell);
   }
   VYR_DestroySurface(small);
   VYR_DestroySurface(star);

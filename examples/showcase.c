@@ -57,7 +57,8 @@ static VYR_Texture *MakeWave(VYR_Renderer *renderer) {
     float crest = 10 + 7 * sinf(x * 6.2831853f / 128);
     for (y = 0; y < 64; ++y) {
       float depth = y - crest;
-      if (depth >= 0) VYR_WriteSurfacePixel(picture, x, y, ToByte(70 - depth * 2), ToByte(120 - depth * 2), ToByte(160 - depth), 255);
+      if (depth >= 0)
+        VYR_WriteSurfacePixel(picture, x, y, ToByte(70 - depth * 2), ToByte(120 - depth * 2), ToByte(160 - depth), 255);
     }
   }
   texture = VYR_CreateTextureFromSurface(renderer, picture);
@@ -66,8 +67,10 @@ static VYR_Texture *MakeWave(VYR_Renderer *renderer) {
 }
 
 static void DrawSky(Show *show) {
-  VYR_Vertex corners[4] = {{{0, 0}, {0.02f, 0.03f, 0.10f, 1}, {0, 0}}, {{0, 0}, {0.05f, 0.04f, 0.16f, 1}, {0, 0}},
-                           {{0, 0}, {0.45f, 0.20f, 0.30f, 1}, {0, 0}}, {{0, 0}, {0.30f, 0.16f, 0.32f, 1}, {0, 0}}};
+  VYR_Vertex corners[4] = {{{0, 0}, {0.02f, 0.03f, 0.10f, 1}, {0, 0}},
+                           {{0, 0}, {0.05f, 0.04f, 0.16f, 1}, {0, 0}},
+                           {{0, 0}, {0.45f, 0.20f, 0.30f, 1}, {0, 0}},
+                           {{0, 0}, {0.30f, 0.16f, 0.32f, 1}, {0, 0}}};
   const int indices[] = {0, 1, 2, 0, 2, 3};
   int i;
   corners[1].position.x = corners[2].position.x = (float)show->w;

@@ -90,13 +90,19 @@ static bool Answer(Viewer *viewer, const VYR_Event *event) {
   if (event->type == VYR_EVENT_MOUSE_WHEEL) Zoom(viewer, &event->wheel);
   if (event->type != VYR_EVENT_KEY_DOWN) return true;
   switch (event->key.keycode) {
-    case VYR_KEY_ESCAPE: return false;
-    case VYR_KEY_RIGHT: ShowNext(viewer, 1); break;
-    case VYR_KEY_LEFT: ShowNext(viewer, -1); break;
+    case VYR_KEY_ESCAPE:
+      return false;
+    case VYR_KEY_RIGHT:
+      ShowNext(viewer, 1);
+      break;
+    case VYR_KEY_LEFT:
+      ShowNext(viewer, -1);
+      break;
     case 'f':
       VYR_SetWindowFullscreen(viewer->window, !(VYR_GetWindowFlags(viewer->window) & VYR_WINDOW_FULLSCREEN));
       break;
-    default: break;
+    default:
+      break;
   }
   return true;
 }

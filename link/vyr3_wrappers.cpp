@@ -18,10 +18,10 @@ VYR_Thread *VYR_CreateThreadWithProperties(VYR_PropertiesID properties) {
 }
 
 // One line for each way to log.
-#define LOG_WITH(category, priority)                          \
-  va_list arguments;                                          \
-  va_start(arguments, format);                                \
-  VYR_LogMessageV(category, priority, format, arguments);     \
+#define LOG_WITH(category, priority)                      \
+  va_list arguments;                                      \
+  va_start(arguments, format);                            \
+  VYR_LogMessageV(category, priority, format, arguments); \
   va_end(arguments)
 
 void VYR_Log(const char *format, ...) { LOG_WITH(VYR_LOG_CATEGORY_APP, VYR_LOG_PRIORITY_INFO); }
@@ -35,11 +35,11 @@ void VYR_LogCritical(int category, const char *format, ...) { LOG_WITH(category,
 void VYR_LogMessage(int category, VYR_LogPriority priority, const char *format, ...) { LOG_WITH(category, priority); }
 
 // One line for each variadic form of a function that takes an argument list.
-#define PASS_TO(function, ...)                       \
-  va_list arguments;                                 \
-  va_start(arguments, format);                       \
-  int result = function(__VA_ARGS__, arguments);     \
-  va_end(arguments);                                 \
+#define PASS_TO(function, ...)                   \
+  va_list arguments;                             \
+  va_start(arguments, format);                   \
+  int result = function(__VA_ARGS__, arguments); \
+  va_end(arguments);                             \
   return result
 
 int VYR_FormatString(char *destination, size_t size, const char *format, ...) {

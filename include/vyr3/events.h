@@ -508,11 +508,7 @@ typedef union VYR_Event {
 } VYR_Event;
 
 /* What VYR_PeepEvents does. */
-typedef enum VYR_EventAction {
-  VYR_ADD_EVENTS,
-  VYR_PEEK_EVENTS,
-  VYR_GET_EVENTS
-} VYR_EventAction;
+typedef enum VYR_EventAction { VYR_ADD_EVENTS, VYR_PEEK_EVENTS, VYR_GET_EVENTS } VYR_EventAction;
 
 /* As a filter: false drops the event. As a watcher, the result is ignored. It may run on any thread, one call at a
    time: so don't wait in it for a thread that pushes events. */

@@ -17,9 +17,9 @@ extern "C" {
 #endif
 
 typedef enum VYR_HintPriority {
-  VYR_HINT_DEFAULT,  /* loses against everything */
-  VYR_HINT_NORMAL,   /* loses against an environment variable of the same name */
-  VYR_HINT_OVERRIDE  /* wins over everything */
+  VYR_HINT_DEFAULT, /* loses against everything */
+  VYR_HINT_NORMAL,  /* loses against an environment variable of the same name */
+  VYR_HINT_OVERRIDE /* wins over everything */
 } VYR_HintPriority;
 
 /* Called when a hint changes. Both values may be NULL and are valid only during the call. */

@@ -31,7 +31,7 @@ typedef enum VYR_LogPriority {
   VYR_LOG_PRIORITY_WARN,
   VYR_LOG_PRIORITY_ERROR,
   VYR_LOG_PRIORITY_CRITICAL,
-  VYR_LOG_PRIORITY_QUIET  /* as a category's priority: nothing is logged */
+  VYR_LOG_PRIORITY_QUIET /* as a category's priority: nothing is logged */
 } VYR_LogPriority;
 
 /* Takes the finished messages, one at a time. */

@@ -14,8 +14,8 @@ extern "C" {
 #endif
 
 /* Bits of VYR_Surface.flags. */
-#define VYR_SURFACE_CALLER_PIXELS 0x1u  /* the pixels belong to the application */
-#define VYR_SURFACE_MUST_LOCK 0x2u      /* lock the surface before you touch its pixels */
+#define VYR_SURFACE_CALLER_PIXELS 0x1u /* the pixels belong to the application */
+#define VYR_SURFACE_MUST_LOCK 0x2u     /* lock the surface before you touch its pixels */
 #define VYR_SURFACE_LOCKED 0x4u
 #define VYR_SURFACE_ALIGNED 0x8u
 

@@ -50,11 +50,7 @@ typedef uint64_t VYR_WindowFlags;
 #define VYR_WINDOWPOS_CENTERED VYR_WINDOWPOS_CENTERED_DISPLAY(0)
 
 /* How VYR_FlashWindow asks for attention. */
-typedef enum VYR_FlashOperation {
-  VYR_FLASH_CANCEL,
-  VYR_FLASH_BRIEFLY,
-  VYR_FLASH_UNTIL_FOCUSED
-} VYR_FlashOperation;
+typedef enum VYR_FlashOperation { VYR_FLASH_CANCEL, VYR_FLASH_BRIEFLY, VYR_FLASH_UNTIL_FOCUSED } VYR_FlashOperation;
 
 typedef enum VYR_ProgressState {
   VYR_PROGRESS_STATE_INVALID = -1,
@@ -72,7 +68,7 @@ typedef enum VYR_ProgressState {
 #define VYR_PROP_WINDOW_CREATE_WIDTH "VYR.window.create.width"
 #define VYR_PROP_WINDOW_CREATE_HEIGHT "VYR.window.create.height"
 #define VYR_PROP_WINDOW_CREATE_PARENT "VYR.window.create.parent" /* goes, hides and comes back with it */
-#define VYR_PROP_WINDOW_CREATE_FLAGS "VYR.window.create.flags" /* VYR_WINDOW_...; or one by one, as booleans: */
+#define VYR_PROP_WINDOW_CREATE_FLAGS "VYR.window.create.flags"   /* VYR_WINDOW_...; or one by one, as booleans: */
 #define VYR_PROP_WINDOW_CREATE_ALWAYS_ON_TOP "VYR.window.create.always_on_top"
 #define VYR_PROP_WINDOW_CREATE_BORDERLESS "VYR.window.create.borderless"
 #define VYR_PROP_WINDOW_CREATE_FOCUSABLE "VYR.window.create.focusable" /* true unless set */
@@ -94,7 +90,7 @@ typedef enum VYR_ProgressState {
 #define VYR_PROP_WINDOW_CREATE_EXTERNAL_GRAPHICS_CONTEXT "VYR.window.create.external_graphics_context"
 #define VYR_PROP_WINDOW_CREATE_CONSTRAIN_POPUP "VYR.window.create.constrain_popup"
 #define VYR_PROP_WINDOW_CREATE_MORPHOS_MENU "VYR.window.create.morphos.menu" /* true unless set: a menu strip */
-#define VYR_PROP_WINDOW_CREATE_MORPHOS_WINDOW "morphos.window" /* an open Intuition window to use */
+#define VYR_PROP_WINDOW_CREATE_MORPHOS_WINDOW "morphos.window"               /* an open Intuition window to use */
 
 /* Found in VYR_GetWindowProperties. */
 #define VYR_PROP_WINDOW_HDR_ENABLED "VYR.window.HDR_enabled"

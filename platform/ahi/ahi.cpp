@@ -122,9 +122,9 @@ class Unit {
   // The thread's own.
   std::thread thread_;
   std::unique_ptr<HostSound> host_;
-  SoundFormat host_format_ = {};  // that the sound system was asked for, perhaps in vain
-  bool silent_ = true;  // no sound came right after the last one
-  uint64_t end_ = 0;    // of the last sound
+  SoundFormat host_format_ = {};                 // that the sound system was asked for, perhaps in vain
+  bool silent_ = true;                           // no sound came right after the last one
+  uint64_t end_ = 0;                             // of the last sound
   uint64_t recording_since_ = 0, recorded_ = 0;  // recorded_ counts frames
 };
 
@@ -158,8 +158,10 @@ void Unit::Abort(AHIRequest *request) {
     std::lock_guard guard(lock_);
     auto found = std::find(requests_.begin(), requests_.end(), request);
     if (found == requests_.end()) return;  // it is coming back just now
-    if (found == requests_.begin()) aborted_ = true, request = nullptr;
-    else requests_.erase(found);
+    if (found == requests_.begin())
+      aborted_ = true, request = nullptr;
+    else
+      requests_.erase(found);
   }
   changed_.notify_all();
   if (request) FinishIO(request, IOERR_ABORTED);

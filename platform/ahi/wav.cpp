@@ -107,9 +107,12 @@ void WavSound::Copy(uint64_t position, size_t count, const SoundFormat &to, void
         for (int c = 0; c < format.channels; ++c) value += sample(c);
         value /= format.channels;
       }
-      if (to.bits == 32) put(int32_t(value));
-      else if (to.bits == 16) put(int16_t(value >> 16));
-      else put(int8_t(value >> 24));
+      if (to.bits == 32)
+        put(int32_t(value));
+      else if (to.bits == 16)
+        put(int16_t(value >> 16));
+      else
+        put(int8_t(value >> 24));
     }
   }
 }

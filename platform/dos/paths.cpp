@@ -33,7 +33,7 @@ struct CaselessOrder {
 struct Paths {
   std::recursive_mutex lock;  // guards all of this
   std::map<std::string, std::string, CaselessOrder> assigns;
-  std::string ram;      // the folder of RAM:, made when first asked for; "" if there is no place for it
+  std::string ram;  // the folder of RAM:, made when first asked for; "" if there is no place for it
   bool asked_for_ram = false;
   int ram_handle = -1;  // locked while this process lives
   pid_t owner = 0;

@@ -93,8 +93,10 @@ Library *Load(const std::string &name) {
   auto *tag = static_cast<const Resident *>(dlsym(handle, "resident"));
   void *segments = const_cast<Resident *>(tag);
   Library *base = IsValid(tag) && tag->name == name ? MakeLibrary(tag, segments) : nullptr;
-  if (base) handles[segments] = handle;
-  else dlclose(handle);
+  if (base)
+    handles[segments] = handle;
+  else
+    dlclose(handle);
   return base;
 }
 

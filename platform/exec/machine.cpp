@@ -84,8 +84,10 @@ bool TakeFailure(const char *function) {
 
 void SetMissing(const char *name, bool is_missing) {
   std::lock_guard lock(control);
-  if (is_missing) missing.insert(name);
-  else missing.erase(name);
+  if (is_missing)
+    missing.insert(name);
+  else
+    missing.erase(name);
 }
 
 bool IsMissing(const char *name) {
@@ -95,8 +97,10 @@ bool IsMissing(const char *name) {
 
 void SetSystemAttribute(uint32_t attribute, int64_t value) {
   std::lock_guard lock(control);
-  if (value < 0) attributes.erase(attribute);
-  else attributes[attribute] = value;
+  if (value < 0)
+    attributes.erase(attribute);
+  else
+    attributes[attribute] = value;
 }
 
 static std::string ProcessorName() {
@@ -130,9 +134,12 @@ static int64_t NumberAttribute(uint32_t attribute) {
       long size = sysconf(_SC_LEVEL1_DCACHE_LINESIZE);
       return size > 0 ? size : 64;
     }
-    case SYSTEMINFOTYPE_ALTIVEC: return HasAltiVec();
-    case SYSTEMINFOTYPE_PAGE_SIZE: return sysconf(_SC_PAGESIZE);
-    case SYSTEMINFOTYPE_CPU_COUNT: return std::thread::hardware_concurrency();
+    case SYSTEMINFOTYPE_ALTIVEC:
+      return HasAltiVec();
+    case SYSTEMINFOTYPE_PAGE_SIZE:
+      return sysconf(_SC_PAGESIZE);
+    case SYSTEMINFOTYPE_CPU_COUNT:
+      return std::thread::hardware_concurrency();
   }
   return -1;
 }
@@ -176,8 +183,10 @@ struct DebugLine {
     text[length] = 0;
     length = 0;
     std::lock_guard lock(control);
-    if (debug_sink) debug_sink(debug_data, text);
-    else fputs(text, stderr);
+    if (debug_sink)
+      debug_sink(debug_data, text);
+    else
+      fputs(text, stderr);
   }
   ~DebugLine() { Flush(); }
 };

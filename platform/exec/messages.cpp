@@ -60,8 +60,10 @@ static void Deliver(MsgPort *port, Message *message, uint8_t type) {
 void PutMsg(MsgPort *port, Message *message) { Deliver(port, message, NT_MESSAGE); }
 
 void ReplyMsg(Message *message) {
-  if (message->reply_port) Deliver(message->reply_port, message, NT_REPLYMSG);
-  else message->type = NT_REPLYMSG;
+  if (message->reply_port)
+    Deliver(message->reply_port, message, NT_REPLYMSG);
+  else
+    message->type = NT_REPLYMSG;
 }
 
 Message *GetMsg(MsgPort *port) {
@@ -143,8 +145,10 @@ void SendIO(IORequest *request) {
 
 void FinishIO(IORequest *request, int8_t error) {
   request->error = error;
-  if (request->flags & IOF_QUICK) request->type = NT_REPLYMSG;
-  else ReplyMsg(request);
+  if (request->flags & IOF_QUICK)
+    request->type = NT_REPLYMSG;
+  else
+    ReplyMsg(request);
 }
 
 IORequest *CheckIO(IORequest *request) { return request->type == NT_REPLYMSG ? request : nullptr; }

@@ -1,8 +1,8 @@
 // Signal semaphores. Without contention they cost one atomic operation to obtain and one to release.
 //
 // Those who wait stand in a queue on their own stacks. Who releases wakes the first of them; until it runs, tasks that
-// are awake may still pass it, so that a semaphore which many want doesn't cost a task switch each time. But a task that
-// woke up in vain is urgent: the next release hands the semaphore to it.
+// are awake may still pass it, so that a semaphore which many want doesn't cost a task switch each time. But a task
+// that woke up in vain is urgent: the next release hands the semaphore to it.
 #include "platform/exec/inside.h"
 
 #include <unistd.h>
@@ -140,8 +140,10 @@ void ObtainSemaphore(SignalSemaphore *s) {
   Task *task = FindTask(nullptr);
   ++semaphores_held;
   if (TryTake(s, task)) return;
-  if (Owns(s, task)) ++s->nested;
-  else WaitInQueue(s, task);
+  if (Owns(s, task))
+    ++s->nested;
+  else
+    WaitInQueue(s, task);
 }
 
 int AttemptSemaphore(SignalSemaphore *s) {

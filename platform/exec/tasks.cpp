@@ -70,7 +70,8 @@ static Task *BecomeTask() {
     task->command_line = program_invocation_name;
   }
   task->older = all_tasks.load();
-  while (!all_tasks.compare_exchange_weak(task->older, task)) {}
+  while (!all_tasks.compare_exchange_weak(task->older, task)) {
+  }
   return self = task;
 }
 
@@ -100,8 +101,8 @@ void FreeSignal(int bit) {
   if (bit >= 0) FindTask(nullptr)->allocated &= ~(1u << bit);
 }
 
-// CTRL-C in the terminal, and the host's wish that the program ends, signal the task that looks for it. Where none does,
-// or not since the last time, they end the program as usual.
+// CTRL-C in the terminal, and the host's wish that the program ends, signal the task that looks for it. Where none
+// does, or not since the last time, they end the program as usual.
 static constexpr uint32_t kControlC = 0x1000;
 static std::atomic<Task *> listener = nullptr;
 
@@ -127,7 +128,8 @@ uint32_t SetSignal(uint32_t signals, uint32_t mask) {
   uint32_t former = received.load();
   if (!mask) return former;
   if (mask & kControlC) LookForControlC(task);
-  while (!received.compare_exchange_weak(former, (former & ~mask) | (signals & mask))) {}
+  while (!received.compare_exchange_weak(former, (former & ~mask) | (signals & mask))) {
+  }
   return former;
 }
 

@@ -9,8 +9,10 @@ int32_t MUI_RequestA(void *, void *window, uint32_t, const char *title, const ch
                      const void *parameters) {
   std::string buttons;  // without the marks of the default one; they are no format here
   for (const char *c = gadgets; *c; ++c)
-    if (*c == '%') buttons += "%%";
-    else if (*c != '*' || (c > gadgets && c[-1] != '|')) buttons += *c;
+    if (*c == '%')
+      buttons += "%%";
+    else if (*c != '*' || (c > gadgets && c[-1] != '|'))
+      buttons += *c;
   EasyStruct request;
   request.es_Title = title;
   request.es_TextFormat = format;

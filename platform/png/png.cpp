@@ -52,10 +52,12 @@ int GetText(PngStruct *png, PngInfo *info, const PngText **texts) {
 const PngFunctions functions = {
     .create_read_struct = CreateStruct<png_create_read_struct>,
     .create_write_struct = CreateStruct<png_create_write_struct>,
-    .create_info_struct = [](PngStruct *png) { return reinterpret_cast<PngInfo *>(png_create_info_struct(Of(png)->png)); },
+    .create_info_struct =
+        [](PngStruct *png) { return reinterpret_cast<PngInfo *>(png_create_info_struct(Of(png)->png)); },
     .destroy_read_struct =
         [](PngStruct **png, PngInfo **info, PngInfo **) {
-          DestroyStruct(png, info, [](png_structpp png, png_infopp info) { png_destroy_read_struct(png, info, nullptr); });
+          DestroyStruct(png, info,
+                        [](png_structpp png, png_infopp info) { png_destroy_read_struct(png, info, nullptr); });
         },
     .destroy_write_struct = [](PngStruct **png, PngInfo **info) { DestroyStruct(png, info, png_destroy_write_struct); },
     .error = [](PngStruct *png, const char *text) { png_error(Of(png)->png, text); },
@@ -76,11 +78,12 @@ const PngFunctions functions = {
     .set_sig_bytes = [](PngStruct *png, int count) { png_set_sig_bytes(Of(png)->png, count); },
     .read_info = [](PngStruct *png, PngInfo *info) { png_read_info(Of(png)->png, Of(info)); },
     .get_IHDR =
-        [](PngStruct *png, PngInfo *info, uint32_t *width, uint32_t *height, int *depth, int *color_type, int *interlace,
-           int *, int *) {
+        [](PngStruct *png, PngInfo *info, uint32_t *width, uint32_t *height, int *depth, int *color_type,
+           int *interlace, int *, int *) {
           return png_get_IHDR(Of(png)->png, Of(info), width, height, depth, color_type, interlace, nullptr, nullptr);
         },
-    .get_valid = [](PngStruct *png, PngInfo *info, uint32_t flag) { return png_get_valid(Of(png)->png, Of(info), flag); },
+    .get_valid = [](PngStruct *png, PngInfo *info,
+                    uint32_t flag) { return png_get_valid(Of(png)->png, Of(info), flag); },
     .get_PLTE =
         [](PngStruct *png, PngInfo *info, PngColor **palette, int *count) {
           return png_get_PLTE(Of(png)->png, Of(info), reinterpret_cast<png_colorp *>(palette), count);

@@ -72,7 +72,8 @@ class TimerDevice : public Device {
     LetOthersIn others;
     due -= skipped;
     timespec until = {time_t(due / kSecond), long(due % kSecond)};
-    while (clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &until, nullptr)) {}
+    while (clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &until, nullptr)) {
+    }
   }
 
   void Add(TimeRequest *request) {
@@ -109,8 +110,10 @@ class TimerDevice : public Device {
         wakes_at_ = finished ? 0 : heap_.size() > 1 ? heap_[1]->due : ~uint64_t{0};
         if (wakes_at_ != ~uint64_t{0}) pause = wakes_at_ - now;
       }
-      if (finished) FinishIO(finished);
-      else SleepOn(&changes_, seen, pause);
+      if (finished)
+        FinishIO(finished);
+      else
+        SleepOn(&changes_, seen, pause);
     }
   }
 
@@ -145,7 +148,7 @@ class TimerDevice : public Device {
     Sink(last->place);
   }
 
-  std::atomic<uint32_t> guard_ = 0;      // of all that follow
+  std::atomic<uint32_t> guard_ = 0;  // of all that follow
   std::vector<TimeRequest *> &heap_ = *new std::vector<TimeRequest *>;
   uint64_t order_ = 0, wakes_at_ = 0;
   bool started_ = false;

@@ -59,8 +59,8 @@ TEST(Messages, ComeInOrderAndGoBackToTheirSender) {
   DeleteMsgPort(replies);
 }
 
-// Once the terminal's CTRL-C, or the end of the session, ended a program in the middle of its work, though it would have
-// answered.
+// Once the terminal's CTRL-C, or the end of the session, ended a program in the middle of its work, though it would
+// have answered.
 TEST(Signals, ControlCReachesWhoLooksForIt) {
   constexpr uint32_t kControlC = 0x1000;
   auto *former = signal(SIGINT, SIG_DFL), *former_end = signal(SIGTERM, SIG_DFL);
@@ -85,7 +85,9 @@ TEST(Semaphores, AreRecursiveAndKeepOthersOut) {
   EXPECT_TRUE(AttemptSemaphore(&semaphore));
   auto others_get_it = [&] {
     bool got = false;
-    std::thread([&] { if ((got = AttemptSemaphore(&semaphore))) ReleaseSemaphore(&semaphore); }).join();
+    std::thread([&] {
+      if ((got = AttemptSemaphore(&semaphore))) ReleaseSemaphore(&semaphore);
+    }).join();
     return got;
   };
   ReleaseSemaphore(&semaphore);

@@ -26,11 +26,11 @@ struct NobodyHasIt {
 };
 
 const char *const kSystem[] = {
-    "graphics.library",  "dos.library",         "intuition.library",    "utility.library", "cybergraphics.library",
-    "keymap.library",    "workbench.library",   "icon.library",         "muimaster.library", "commodities.library",
-    "screennotify.library", "locale.library",   "sensors.library",      "iffparse.library", "charsets.library",
-    "gadtools.library",  "openurl.library",     "asl.library",          "threadpool.library",
-    "input.device",      "timer.device"};
+    "graphics.library",     "dos.library",       "intuition.library", "utility.library",    "cybergraphics.library",
+    "keymap.library",       "workbench.library", "icon.library",      "muimaster.library",  "commodities.library",
+    "screennotify.library", "locale.library",    "sensors.library",   "iffparse.library",   "charsets.library",
+    "gadtools.library",     "openurl.library",   "asl.library",       "threadpool.library", "input.device",
+    "timer.device"};
 
 std::string StillOpen() {
   std::string open;

@@ -20,11 +20,14 @@ TEST_F(Pool, BeginsANewTaskWhenAllAreBusy) {
   std::atomic<int> here = 0;
   int32_t items[kCount];
   for (int32_t &item : items) {
-    item = QueueWorkItem(pool, [](void *count) {
-      EXPECT_NE(entered, nullptr);
-      auto &here = *static_cast<std::atomic<int> *>(count);
-      for (++here; here < kCount;) std::this_thread::yield();  // ends only when all run at once
-    }, &here);
+    item = QueueWorkItem(
+        pool,
+        [](void *count) {
+          EXPECT_NE(entered, nullptr);
+          auto &here = *static_cast<std::atomic<int> *>(count);
+          for (++here; here < kCount;) std::this_thread::yield();  // ends only when all run at once
+        },
+        &here);
     EXPECT_NE(item, -1);
   }
   for (int32_t item : items) WaitWorkItem(pool, item);
@@ -34,10 +37,13 @@ TEST_F(Pool, UsesItsTasksAgain) {
   Task *first = nullptr;
   for (int i = 0; i < 50; ++i) {
     Task *task = nullptr;
-    int32_t item = QueueWorkItem(pool, [](void *found) {
-      EXPECT_STREQ(FindTask(nullptr)->name, "workers");
-      *static_cast<Task **>(found) = FindTask(nullptr);
-    }, &task);
+    int32_t item = QueueWorkItem(
+        pool,
+        [](void *found) {
+          EXPECT_STREQ(FindTask(nullptr)->name, "workers");
+          *static_cast<Task **>(found) = FindTask(nullptr);
+        },
+        &task);
     WaitWorkItem(pool, item);
     WaitWorkItem(pool, item);  // at once, for one that has ended
     if (!first) first = task;

@@ -4,16 +4,16 @@
 
 #define F(name) VYR_PIXELFORMAT_##name
 static const VYR_PixelFormat kFormats[] = {
-    F(INDEX1LSB),     F(INDEX1MSB),     F(INDEX2LSB),     F(INDEX2MSB),     F(INDEX4LSB),    F(INDEX4MSB),
-    F(INDEX8),        F(RGB332),        F(XRGB4444),      F(XBGR4444),      F(XRGB1555),     F(XBGR1555),
-    F(ARGB4444),      F(RGBA4444),      F(ABGR4444),      F(BGRA4444),      F(ARGB1555),     F(RGBA5551),
-    F(ABGR1555),      F(BGRA5551),      F(RGB565),        F(BGR565),        F(XRGB8888),     F(RGBX8888),
-    F(XBGR8888),      F(BGRX8888),      F(ARGB8888),      F(RGBA8888),      F(ABGR8888),     F(BGRA8888),
-    F(XRGB2101010),   F(XBGR2101010),   F(ARGB2101010),   F(ABGR2101010),   F(RGB24),        F(BGR24),
-    F(RGB48),         F(BGR48),         F(RGBA64),        F(ARGB64),        F(BGRA64),       F(ABGR64),
-    F(RGB48_FLOAT),   F(BGR48_FLOAT),   F(RGBA64_FLOAT),  F(ARGB64_FLOAT),  F(BGRA64_FLOAT), F(ABGR64_FLOAT),
-    F(RGB96_FLOAT),   F(BGR96_FLOAT),   F(RGBA128_FLOAT), F(ARGB128_FLOAT), F(YV12),         F(IYUV),
-    F(YUY2),          F(UYVY),          F(NV12),          F(NV21)};
+    F(INDEX1LSB),   F(INDEX1MSB),   F(INDEX2LSB),     F(INDEX2MSB),     F(INDEX4LSB),    F(INDEX4MSB),
+    F(INDEX8),      F(RGB332),      F(XRGB4444),      F(XBGR4444),      F(XRGB1555),     F(XBGR1555),
+    F(ARGB4444),    F(RGBA4444),    F(ABGR4444),      F(BGRA4444),      F(ARGB1555),     F(RGBA5551),
+    F(ABGR1555),    F(BGRA5551),    F(RGB565),        F(BGR565),        F(XRGB8888),     F(RGBX8888),
+    F(XBGR8888),    F(BGRX8888),    F(ARGB8888),      F(RGBA8888),      F(ABGR8888),     F(BGRA8888),
+    F(XRGB2101010), F(XBGR2101010), F(ARGB2101010),   F(ABGR2101010),   F(RGB24),        F(BGR24),
+    F(RGB48),       F(BGR48),       F(RGBA64),        F(ARGB64),        F(BGRA64),       F(ABGR64),
+    F(RGB48_FLOAT), F(BGR48_FLOAT), F(RGBA64_FLOAT),  F(ARGB64_FLOAT),  F(BGRA64_FLOAT), F(ABGR64_FLOAT),
+    F(RGB96_FLOAT), F(BGR96_FLOAT), F(RGBA128_FLOAT), F(ARGB128_FLOAT), F(YV12),         F(IYUV),
+    F(YUY2),        F(UYVY),        F(NV12),          F(NV21)};
 
 static std::mt19937 generator(5);
 static int Below(int limit) { return int(generator() % unsigned(limit)); }
@@ -40,11 +40,16 @@ static Picture AnySurface(VYR_PixelFormat format) {
 static bool AnyBlit(VYR_Surface *from, const VYR_Rect *part, VYR_Surface *to, const VYR_Rect *place) {
   auto mode = VYR_ScaleMode(Below(3));
   switch (Below(6)) {
-    case 0: return VYR_BlitSurfaceTiled(from, part, to, place);
-    case 1: return VYR_BlitSurfaceTiledWithScale(from, part, float(Below(40)) / 8, mode, to, place);
-    case 2: return VYR_BlitSurface9Grid(from, part, Below(9), Below(9), Below(9), Below(9), 1.5f, mode, to, place);
-    case 3: return VYR_BlitSurface(from, part, to, place);
-    default: return VYR_BlitSurfaceScaled(from, part, to, place, mode);
+    case 0:
+      return VYR_BlitSurfaceTiled(from, part, to, place);
+    case 1:
+      return VYR_BlitSurfaceTiledWithScale(from, part, float(Below(40)) / 8, mode, to, place);
+    case 2:
+      return VYR_BlitSurface9Grid(from, part, Below(9), Below(9), Below(9), Below(9), 1.5f, mode, to, place);
+    case 3:
+      return VYR_BlitSurface(from, part, to, place);
+    default:
+      return VYR_BlitSurfaceScaled(from, part, to, place, mode);
   }
 }
 

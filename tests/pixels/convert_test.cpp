@@ -51,8 +51,8 @@ TEST(Conversions, TurnKeysIntoTransparency) {
   reinterpret_cast<uint16_t *>(source->pixels)[1] = 0xF800;
   VYR_SetSurfaceColorKey(source.get(), true, 0xF800);
   VYR_SetSurfaceColorMod(source.get(), 255, 0, 0);
-  for (VYR_PixelFormat format : {VYR_PIXELFORMAT_ARGB8888, VYR_PIXELFORMAT_BGRA4444, VYR_PIXELFORMAT_RGBA64,
-                                 VYR_PIXELFORMAT_ABGR128_FLOAT}) {
+  for (VYR_PixelFormat format :
+       {VYR_PIXELFORMAT_ARGB8888, VYR_PIXELFORMAT_BGRA4444, VYR_PIXELFORMAT_RGBA64, VYR_PIXELFORMAT_ABGR128_FLOAT}) {
     SCOPED_TRACE(VYR_GetPixelFormatName(format));
     Picture result(VYR_ConvertSurface(source.get(), format));
     ASSERT_TRUE(result) << VYR_GetError();
@@ -83,7 +83,8 @@ TEST(Conversions, RespectPalettes) {
   EXPECT_TRUE(VYR_GetSurfaceColorKey(copy.get(), &key));
   EXPECT_EQ(key, 3u);
   VYR_Palette *white = VYR_CreatePalette(256);
-  EXPECT_EQ(VYR_ConvertSurfaceAndColorspace(source.get(), VYR_PIXELFORMAT_INDEX8, white, VYR_COLORSPACE_SRGB, 0), nullptr);
+  EXPECT_EQ(VYR_ConvertSurfaceAndColorspace(source.get(), VYR_PIXELFORMAT_INDEX8, white, VYR_COLORSPACE_SRGB, 0),
+            nullptr);
   EXPECT_STREQ(VYR_GetError(), "Empty destination palette");
   VYR_DestroyPalette(white);
 

@@ -3,8 +3,8 @@
 
 // All widths and alignments, against single pixels; what lies around stays.
 TEST(Fills, WriteExactlyTheirPixels) {
-  for (VYR_PixelFormat format : {VYR_PIXELFORMAT_INDEX8, VYR_PIXELFORMAT_RGB565, VYR_PIXELFORMAT_RGB24,
-                                 VYR_PIXELFORMAT_XRGB8888})
+  for (VYR_PixelFormat format :
+       {VYR_PIXELFORMAT_INDEX8, VYR_PIXELFORMAT_RGB565, VYR_PIXELFORMAT_RGB24, VYR_PIXELFORMAT_XRGB8888})
     for (int x = 0; x < 5; x++)
       for (int w = 0; w <= 41; w++) {
         Picture filled = Noise(50, 3, format), expected = Copy(filled);

@@ -37,7 +37,8 @@ TEST(Flips, MirrorEveryPixelSize) {
       ASSERT_TRUE(VYR_FlipSurface(after.get(), VYR_FlipMode(mode)));
       for (int y = 0; y < 4; y++)
         for (int x = 0; x < 5; x++)
-          ASSERT_EQ(PixelBytes(after.get(), x, y), PixelBytes(before.get(), mode & 1 ? 4 - x : x, mode & 2 ? 3 - y : y));
+          ASSERT_EQ(PixelBytes(after.get(), x, y),
+                    PixelBytes(before.get(), mode & 1 ? 4 - x : x, mode & 2 ? 3 - y : y));
     }
   }
   Picture bits = Noise(9, 2, VYR_PIXELFORMAT_INDEX4LSB);
@@ -68,7 +69,8 @@ TEST(MultipliedAlpha, IsRoundedDown) {
       ASSERT_EQ(q, a << 24 | channel(16) | channel(8) | channel(0));
     }
   uint32_t pixel = 0xFFFF8000, result;  // RGBA4444 and floats take the long way
-  ASSERT_TRUE(VYR_PremultiplyAlpha(1, 1, VYR_PIXELFORMAT_BGRA8888, &pixel, 4, VYR_PIXELFORMAT_RGBA8888, &result, 4, false));
+  ASSERT_TRUE(
+      VYR_PremultiplyAlpha(1, 1, VYR_PIXELFORMAT_BGRA8888, &pixel, 4, VYR_PIXELFORMAT_RGBA8888, &result, 4, false));
   EXPECT_EQ(result, 0u);
   Picture wide = Empty(1, 1, VYR_PIXELFORMAT_RGBA128_FLOAT);
   VYR_WriteSurfacePixelFloat(wide.get(), 0, 0, 1, 0.5f, 0, 0.5f);
@@ -94,11 +96,12 @@ TEST(Rotations, MovePixelsByQuarterTurns) {
 }
 
 TEST(Rotations, SurroundThePictureWithNothing) {
-  for (VYR_PixelFormat format : {VYR_PIXELFORMAT_ARGB8888, VYR_PIXELFORMAT_XRGB8888, VYR_PIXELFORMAT_RGB565,
-                                 VYR_PIXELFORMAT_INDEX8}) {
+  for (VYR_PixelFormat format :
+       {VYR_PIXELFORMAT_ARGB8888, VYR_PIXELFORMAT_XRGB8888, VYR_PIXELFORMAT_RGB565, VYR_PIXELFORMAT_INDEX8}) {
     SCOPED_TRACE(VYR_GetPixelFormatName(format));
     Picture source = Empty(20, 20, format);
-    uint32_t red = VYR_MapSurfaceRGBA(source.get(), 255, 0, 0, 255), key = VYR_MapSurfaceRGBA(source.get(), 0, 0, 255, 255);
+    uint32_t red = VYR_MapSurfaceRGBA(source.get(), 255, 0, 0, 255),
+             key = VYR_MapSurfaceRGBA(source.get(), 0, 0, 255, 255);
     VYR_FillSurfaceRect(source.get(), nullptr, red);
     if (format != VYR_PIXELFORMAT_ARGB8888) VYR_SetSurfaceColorKey(source.get(), true, key);
     VYR_SetFloatProperty(VYR_GetSurfaceProperties(source.get()), VYR_PROP_SURFACE_ROTATION, 90);

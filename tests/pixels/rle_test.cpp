@@ -72,7 +72,8 @@ TEST(Encoding, IsInvisible) {
         VYR_SetSurfaceAlphaMod(sprite, uint8_t(c.fade));
       }
       VYR_SetSurfaceRLE(encoded.get(), true);
-      for (VYR_Rect part : {VYR_Rect{0, 0, width, 20}, VYR_Rect{width / 3, 4, width / 2, 9}, VYR_Rect{0, 19, width, 1}}) {
+      for (VYR_Rect part :
+           {VYR_Rect{0, 0, width, 20}, VYR_Rect{width / 3, 4, width / 2, 9}, VYR_Rect{0, 19, width, 1}}) {
         VYR_Rect place = {2, 1, 0, 0};
         Picture expected = Noise(width + 4, 24, c.to, 3), drawn = Noise(width + 4, 24, c.to, 3);
         ASSERT_TRUE(VYR_BlitSurface(plain.get(), &part, expected.get(), &place)) << VYR_GetError();

@@ -76,8 +76,7 @@ TEST(ScaledBlits, LeaveNoFringesAroundKeyedPictures) {
   VYR_FillSurfaceRect(sprite.get(), &middle, 0x00FF00);
   VYR_SetSurfaceColorKey(sprite.get(), true, 0xFF00FF);
   ASSERT_TRUE(VYR_BlitSurfaceScaled(sprite.get(), nullptr, screen.get(), nullptr, VYR_SCALEMODE_LINEAR));
-  for (int i = 0; i < 1600; i++)
-    ASSERT_EQ(reinterpret_cast<uint32_t *>(screen->pixels)[i] & 0xFF00FF, 0u);
+  for (int i = 0; i < 1600; i++) ASSERT_EQ(reinterpret_cast<uint32_t *>(screen->pixels)[i] & 0xFF00FF, 0u);
   EXPECT_EQ(reinterpret_cast<uint32_t *>(screen->pixels)[20 * 40 + 20], 0x00FF00u);
   EXPECT_EQ(reinterpret_cast<uint32_t *>(screen->pixels)[0], 0u);
 }
@@ -106,7 +105,8 @@ TEST(ClippedBlits, KeepTheirPlace) {
                 x >= 5 && y >= 5 ? PixelBytes(source.get(), x - 5, y - 5) : std::string(4, '\0'));
   from = {INT32_MAX, INT32_MIN, INT32_MAX, INT32_MAX};
   EXPECT_TRUE(VYR_BlitSurface(source.get(), &from, screen.get(), &from));
-  EXPECT_TRUE(VYR_BlitSurfaceScaled(source.get(), nullptr, screen.get(), &from, VYR_SCALEMODE_NEAREST) || *VYR_GetError());
+  EXPECT_TRUE(VYR_BlitSurfaceScaled(source.get(), nullptr, screen.get(), &from, VYR_SCALEMODE_NEAREST) ||
+              *VYR_GetError());
 }
 
 TEST(TiledBlits, BeginEveryTileAtItsCorner) {
@@ -140,7 +140,8 @@ TEST(NineGrids, KeepTheirCorners) {
         int64_t step = (int64_t(source - first - last) << 16) / (size - first - last);
         return first + int((step / 2 + (i - first) * step) >> 16);
       };
-      ASSERT_EQ(PixelBytes(window.get(), x, y), PixelBytes(frame.get(), place(x, 40, 12, 2, 3), place(y, 30, 14, 4, 5)));
+      ASSERT_EQ(PixelBytes(window.get(), x, y),
+                PixelBytes(frame.get(), place(x, 40, 12, 2, 3), place(y, 30, 14, 4, 5)));
     }
 }
 

@@ -2,10 +2,10 @@
 #include "pictures.h"
 #include "tests/sweep.h"
 
-#define EXPECT_ERROR(call, message) \
-  do {                              \
-    VYR_ClearError();               \
-    EXPECT_FALSE(call);             \
+#define EXPECT_ERROR(call, message)        \
+  do {                                     \
+    VYR_ClearError();                      \
+    EXPECT_FALSE(call);                    \
     EXPECT_STREQ(VYR_GetError(), message); \
   } while (0)
 
@@ -14,7 +14,9 @@ TEST(Surfaces, HavePaddedClearedRows) {
     int w, h;
     VYR_PixelFormat format;
     int pitch;
-  } cases[] = {{3, 2, VYR_PIXELFORMAT_RGB24, 12}, {3, 2, VYR_PIXELFORMAT_INDEX1MSB, 4}, {33, 1, VYR_PIXELFORMAT_INDEX4LSB, 20},
+  } cases[] = {{3, 2, VYR_PIXELFORMAT_RGB24, 12},
+               {3, 2, VYR_PIXELFORMAT_INDEX1MSB, 4},
+               {33, 1, VYR_PIXELFORMAT_INDEX4LSB, 20},
                {1, 9, VYR_PIXELFORMAT_RGBA128_FLOAT, 16}};
   for (const auto &known : cases) {
     Picture surface(VYR_CreateSurface(known.w, known.h, known.format));
@@ -89,7 +91,8 @@ TEST(Surfaces, NestLocks) {
   EXPECT_TRUE(VYR_LockSurface(surface.get()) && VYR_LockSurface(surface.get()));
   VYR_UnlockSurface(surface.get());
   EXPECT_TRUE(surface->flags & VYR_SURFACE_LOCKED);
-  EXPECT_ERROR(VYR_BlitSurface(other.get(), nullptr, surface.get(), nullptr), "Surfaces must not be locked during blit");
+  EXPECT_ERROR(VYR_BlitSurface(other.get(), nullptr, surface.get(), nullptr),
+               "Surfaces must not be locked during blit");
   VYR_UnlockSurface(surface.get());
   EXPECT_FALSE(surface->flags & (VYR_SURFACE_LOCKED | VYR_SURFACE_MUST_LOCK));
   EXPECT_TRUE(VYR_BlitSurface(other.get(), nullptr, surface.get(), nullptr));

@@ -61,8 +61,10 @@ TEST(Semaphore, ServesWhoWaitedFirst) {
   std::vector<int> order;
   auto wait = [&](int number) {
     return [&, number] {
-      if (number == 1) VYR_WaitSemaphoreTimeout(semaphore, 60000);  // a time limit does not cost the place
-      else VYR_WaitSemaphore(semaphore);
+      if (number == 1)
+        VYR_WaitSemaphoreTimeout(semaphore, 60000);  // a time limit does not cost the place
+      else
+        VYR_WaitSemaphore(semaphore);
       order.push_back(number);
       VYR_SignalSemaphore(served);
     };
@@ -119,8 +121,10 @@ TEST(Semaphore, MayGoRightAfterItsPost) {
   for (int i = 0; i < 3000; ++i) {
     VYR_Semaphore *done = VYR_CreateSemaphore(0);
     job.done = done;
-    if (i % 2) VYR_WaitSemaphore(done);
-    else EXPECT_TRUE(VYR_WaitSemaphoreTimeout(done, 10000));
+    if (i % 2)
+      VYR_WaitSemaphore(done);
+    else
+      EXPECT_TRUE(VYR_WaitSemaphoreTimeout(done, 10000));
     VYR_DestroySemaphore(done);
   }
   job.stop = true;
@@ -167,8 +171,10 @@ TEST(Condition, HandsOverEveryItem) {
   auto take = [&] {
     VYR_LockMutex(mutex);
     while (taken < kItems) {
-      if (full) full = 0, ++taken, VYR_BroadcastCondition(changed);
-      else VYR_WaitConditionTimeout(changed, mutex, taken % 3 ? -1 : 1);
+      if (full)
+        full = 0, ++taken, VYR_BroadcastCondition(changed);
+      else
+        VYR_WaitConditionTimeout(changed, mutex, taken % 3 ? -1 : 1);
     }
     VYR_UnlockMutex(mutex);
   };

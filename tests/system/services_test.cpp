@@ -24,8 +24,8 @@ static std::string PreferredLocales() {
 
 TEST(Locale, TakesTheHintsListApart) {
   const char *cases[][2] = {
-      {" de_CH , fr ", "de_CH fr"}, {"de,,fr,", "de fr"}, {",", ""},   {"", ""},
-      {"sr_Latn_RS,en", "sr_RS en"}, {"en_GB", "en_GB"},  {"a,b,c,d,e,f", "a b c d e f"},
+      {" de_CH , fr ", "de_CH fr"}, {"de,,fr,", "de fr"},           {",", ""}, {"", ""}, {"sr_Latn_RS,en", "sr_RS en"},
+      {"en_GB", "en_GB"},           {"a,b,c,d,e,f", "a b c d e f"},
   };
   for (auto &[hint, expected] : cases) {
     VYR_SetHint("VYR_PREFERRED_LOCALES", hint);
@@ -47,9 +47,21 @@ TEST(Locale, KnowsTheSystemsNames) {
   } cases[] = {
       {{"english", {"deutsch", "english"}, code("CH")}, "de_CH en_GB"},
       {{"english", {"english", "deutsch", "english"}, code("USA")}, "en_US de_DE"},
-      {{"fran\xE7" "ais.language", {}, code("B")}, "fr_BE"},
-      {{"fran\xC3\xA7" "ais.language", {}, 0}, "fr_FR"},
-      {{"\xC4\x8D" "e\xC5\xA1tina", {"klingon"}, code("CZ")}, "cs_CZ"},
+      {{"fran\xE7"
+        "ais.language",
+        {},
+        code("B")},
+       "fr_BE"},
+      {{"fran\xC3\xA7"
+        "ais.language",
+        {},
+        0},
+       "fr_FR"},
+      {{"\xC4\x8D"
+        "e\xC5\xA1tina",
+        {"klingon"},
+        code("CZ")},
+       "cs_CZ"},
   };
   for (auto &[locale, expected] : cases) {
     SetLocale(&locale);

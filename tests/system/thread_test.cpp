@@ -23,7 +23,8 @@ TEST(Thread, GivesItsResultAndItsName) {
 TEST(Thread, RefusesWhatItCannotStart) {
   EXPECT_FALSE(VYR_CreateThread(nullptr, "nothing", nullptr));
   EXPECT_STREQ(VYR_GetError(), "Thread entry function is NULL");
-  EXPECT_FALSE(VYR_CreateThreadRuntime(Answer, "foreign", nullptr, [] {}, nullptr));
+  EXPECT_FALSE(VYR_CreateThreadRuntime(
+      Answer, "foreign", nullptr, [] {}, nullptr));
   EXPECT_STREQ(VYR_GetError(), "_beginthreadex/_endthreadex not supported on this platform");
 }
 

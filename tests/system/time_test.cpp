@@ -46,8 +46,10 @@ TEST(Time, AgreesWithDateInEveryZone) {
     }
     pclose(date);
   }
-  if (former) setenv("TZ", kept.c_str(), 1);
-  else unsetenv("TZ");
+  if (former)
+    setenv("TZ", kept.c_str(), 1);
+  else
+    unsetenv("TZ");
   tzset();
 }
 

@@ -104,7 +104,8 @@ TEST(Timer, CallbacksMayRemoveTheirOwnTimerAndAddOthers) {
       [](void *, VYR_TimerID timer, uint32_t) -> uint32_t {
         ++calls;
         EXPECT_TRUE(VYR_RemoveTimer(timer));
-        VYR_AddTimer(1, [](void *, VYR_TimerID, uint32_t) -> uint32_t { return ++others, 0; }, nullptr);
+        VYR_AddTimer(
+            1, [](void *, VYR_TimerID, uint32_t) -> uint32_t { return ++others, 0; }, nullptr);
         return 1;
       },
       nullptr);

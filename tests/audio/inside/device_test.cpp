@@ -122,7 +122,8 @@ TEST_F(DeviceCore, FillsBuffersStraightOrMixed) {
 TEST_F(DeviceCore, LosesADeviceOnce) {
   VYR_AudioDevice *device = Default();
   const VYR_AudioDeviceID physical = device->id;
-  VYR_AudioDeviceID by_default = VYR_OpenAudioDevice(kPlayback, nullptr), by_id = VYR_OpenAudioDevice(physical, nullptr);
+  VYR_AudioDeviceID by_default = VYR_OpenAudioDevice(kPlayback, nullptr),
+                    by_id = VYR_OpenAudioDevice(physical, nullptr);
   std::atomic<int> calls = 0;
   VYR_SetAudioPostmixCallback(by_default, Count, &calls);
   {
@@ -275,16 +276,32 @@ TEST_F(DeviceCore, StandsAStorm) {
           VYR_CloseAudioDevice(device.exchange(id));
           break;
         }
-        case 1: VYR_CloseAudioDevice(device.exchange(0)); break;
+        case 1:
+          VYR_CloseAudioDevice(device.exchange(0));
+          break;
         case 2:
-        case 3: bound += VYR_BindAudioStreams(device, several, 3); break;
+        case 3:
+          bound += VYR_BindAudioStreams(device, several, 3);
+          break;
         case 4:
-        case 5: bound += VYR_BindAudioStream(device, stream); break;
-        case 6: VYR_UnbindAudioStreams(several, 3); break;
-        case 7: VYR_SetAudioDeviceGain(device, random() % 2 ? 1 : .5f); break;
-        case 8: VYR_PauseAudioStreamDevice(stream); break;
-        case 9: VYR_ResumeAudioStreamDevice(stream); break;
-        case 10: VYR_SetAudioPostmixCallback(device, random() % 4 ? Count : nullptr, &mixed); break;
+        case 5:
+          bound += VYR_BindAudioStream(device, stream);
+          break;
+        case 6:
+          VYR_UnbindAudioStreams(several, 3);
+          break;
+        case 7:
+          VYR_SetAudioDeviceGain(device, random() % 2 ? 1 : .5f);
+          break;
+        case 8:
+          VYR_PauseAudioStreamDevice(stream);
+          break;
+        case 9:
+          VYR_ResumeAudioStreamDevice(stream);
+          break;
+        case 10:
+          VYR_SetAudioPostmixCallback(device, random() % 4 ? Count : nullptr, &mixed);
+          break;
         case 11: {
           VYR_AudioStream *pair = VYR_OpenAudioDeviceStream(which, &kStereo, nullptr, nullptr);
           VYR_ResumeAudioStreamDevice(pair);

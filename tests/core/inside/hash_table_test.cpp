@@ -50,7 +50,9 @@ TEST(HashTable, DoesWhatAMapDoes) {
           ASSERT_TRUE(fits || !strcmp(VYR_GetError(), "key already exists and replace is disabled"));
           break;
         }
-        case 1: ASSERT_EQ(VYR_RemoveFromHashTable(table, HashNumber(key)), model.erase(key)); break;
+        case 1:
+          ASSERT_EQ(VYR_RemoveFromHashTable(table, HashNumber(key)), model.erase(key));
+          break;
         default:
           ASSERT_EQ(VYR_FindInHashTable(table, HashNumber(key), &found), model.count(key));
           ASSERT_EQ(FromHash(found), model.count(key) ? model[key] : 0);

@@ -74,7 +74,7 @@ TEST_F(WindowEvents, WatchersMayDestroyTheWindow) {
       if (VYR_Window *window = FindWindow(event->window.windowid)) VYR_DestroyWindow(window);
     return true;
   };
-  using Report = void (*)(VYR_Window *window);
+  using Report = void (*)(VYR_Window * window);
   for (Report report : {
            Report([](VYR_Window *window) { VYR_SendWindowEvent(window, VYR_EVENT_WINDOW_RESIZED, 100, 100); }),
            Report([](VYR_Window *window) { VYR_SendMouseMotion(0, window, 0, false, 5, 5); }),

@@ -45,8 +45,8 @@ TEST(Entry, PassesEveryArgumentAndResult) {
   Big big = {{0, 0, 0, 77}, 64};
   Big result = Slot<1, Mix>::Call(&table.base, 1, 0.5, Small{2, 3}, 0.25f, 1ll << 40, big, 4, 8, 16, 32, 128, 0.125,
                                   256.f, Small{9, 512}, 1ll << 41, short{-1});
-  EXPECT_EQ(result.numbers[0], 1 + 0.5 + 2 + 0.25 + (1ll << 40) + 64 + 4 + 8 + 16 + 32 + 128 + 0.125 + 256 + 512 +
-                                   (1ll << 41) - 1);
+  EXPECT_EQ(result.numbers[0],
+            1 + 0.5 + 2 + 0.25 + (1ll << 40) + 64 + 4 + 8 + 16 + 32 + 128 + 0.125 + 256 + 512 + (1ll << 41) - 1);
   EXPECT_EQ(result.numbers[1], 77);
   EXPECT_EQ(result.numbers[2], 9);
   EXPECT_EQ(result.numbers[3], 3);

@@ -29,8 +29,10 @@ TEST(SemaphoreInside, LosesNoPostThatMeetsATimeOut) {
   int taken = 0, late = 0;
   for (int i = 0; i < kRounds; ++i) {
     VYR_SignalSemaphore(go);
-    if (VYR_WaitSemaphoreTimeoutNS(semaphore, 60'000)) ++taken;
-    else VYR_WaitSemaphore(semaphore), ++late;  // would hang for a lost post
+    if (VYR_WaitSemaphoreTimeoutNS(semaphore, 60'000))
+      ++taken;
+    else
+      VYR_WaitSemaphore(semaphore), ++late;  // would hang for a lost post
   }
   VYR_WaitThread(poster, nullptr);
   EXPECT_EQ(taken + late, kRounds);
@@ -121,7 +123,8 @@ TEST(TimerInside, EndsWhileACallbackAddsTimers) {
   auto add = [](void *, VYR_TimerID, uint32_t) -> uint32_t {
     ++calls;
     VYR_Delay(20);
-    VYR_AddTimer(1, [](void *, VYR_TimerID, uint32_t interval) { return interval; }, nullptr);
+    VYR_AddTimer(
+        1, [](void *, VYR_TimerID, uint32_t interval) { return interval; }, nullptr);
     return 1;
   };
   VYR_AddTimer(1, add, nullptr);
@@ -139,7 +142,8 @@ TEST(TimerInside, MayEndInACallback) {
   static std::atomic<int> calls, later;
   auto quit = [](void *, VYR_TimerID, uint32_t) -> uint32_t {
     VYR_QuitTimers();
-    VYR_AddTimer(1, [](void *, VYR_TimerID, uint32_t) -> uint32_t { return ++later, 0; }, nullptr);
+    VYR_AddTimer(
+        1, [](void *, VYR_TimerID, uint32_t) -> uint32_t { return ++later, 0; }, nullptr);
     return ++calls;
   };
   VYR_AddTimer(1, quit, nullptr);

@@ -1,0 +1,247 @@
+// Hints. Any thread; the lock of the hints' property set guards all, and callbacks run with it.
+#include <vyr3/atomic.h>
+#include <vyr3/environment.h>
+#include <vyr3/hints.h>
+#include <vyr3/memory.h>
+#include <vyr3/properties.h>
+#include <vyr3/string.h>
+
+#include <cstring>
+
+#include "base/errors.h"
+#include "base/owner.h"
+#include "frame/opener.h"
+#include "hints_p.h"
+#include "objects.h"
+
+struct VYR_HintWatch {
+  VYR_HintCallback callback;
+  void *userdata;
+  bool removed;  // while the list is walked; freed after it
+  VYR_HintWatch *next;
+};
+
+// Lives as the hint's property until the end of all hints. Its name follows the record.
+struct VYR_Hint {
+  char *value;
+  VYR_HintPriority priority;
+  VYR_HintWatch *watches;
+  uint32_t walks;    // walks of the watches that are under way
+  uint32_t changes;  // how often watches were told of a new value
+  VYR_Hint *next;
+
+  char *Name() { return reinterpret_cast<char *>(this + 1); }
+};
+
+struct HintState {
+  VYR_AtomicU32 properties = {};
+  VYR_Hint *first = nullptr;
+};
+static PerOpener<HintState> state;
+
+static VYR_PropertiesID HintSet() { return VYR_GetAtomicU32(&state->properties); }
+
+static VYR_PropertiesID MakeHintSet() {
+  if (VYR_PropertiesID properties = HintSet()) return properties;
+  VYR_PropertiesID made = VYR_CreateProperties();
+  if (!made || VYR_CompareAndSwapAtomicU32(&state->properties, 0, made)) return made;
+  VYR_DestroyProperties(made);
+  return HintSet();
+}
+
+namespace {
+class HintLock {
+ public:
+  explicit HintLock(VYR_PropertiesID properties) : properties_(properties) { VYR_LockProperties(properties_); }
+  ~HintLock() { VYR_UnlockProperties(properties_); }
+  HintLock(const HintLock &) = delete;
+
+ private:
+  VYR_PropertiesID properties_;
+};
+}  // namespace
+
+static const char *VYR_GetHintEnvironmentValue(const char *name) {
+  const char *value = VYR_LookupEnvironmentVariable(name);
+  if (!value && !strcmp(name, "VYR_VIDEO_DRIVER")) value = VYR_LookupEnvironmentVariable("VYR_VIDEODRIVER");
+  if (!value && !strcmp(name, "VYR_AUDIO_DRIVER")) value = VYR_LookupEnvironmentVariable("VYR_AUDIODRIVER");
+  return value;
+}
+
+static bool SameText(const char *a, const char *b) { return a == b || (a && b && !strcmp(a, b)); }
+
+// False without memory. Null stays null.
+static bool CopyText(const char *text, char **copy) {
+  *copy = text ? VYR_DuplicateString(text) : nullptr;
+  return *copy || !text;
+}
+
+static void VYR_FreeHint(void *, void *value) {
+  auto *hint = static_cast<VYR_Hint *>(value);
+  while (VYR_HintWatch *watch = hint->watches) {
+    hint->watches = watch->next;
+    VYR_FreeMemory(watch);
+  }
+  VYR_FreeMemory(hint->value);
+  VYR_FreeMemory(hint);
+}
+
+static VYR_Hint *FindHint(VYR_PropertiesID properties, const char *name) {
+  return static_cast<VYR_Hint *>(VYR_GetPointerProperty(properties, name, nullptr));
+}
+
+static VYR_Hint *AddHint(VYR_PropertiesID properties, const char *name, const char *value, VYR_HintPriority priority) {
+  size_t length = strlen(name);
+  auto *hint = static_cast<VYR_Hint *>(VYR_AllocateZeroedMemory(1, sizeof(VYR_Hint) + length + 1));
+  if (!hint) return nullptr;
+  memcpy(hint->Name(), name, length);
+  hint->priority = priority;
+  if (!CopyText(value, &hint->value)) {
+    VYR_FreeMemory(hint);
+    return nullptr;
+  }
+  if (!VYR_SetPointerPropertyWithCleanup(properties, name, hint, VYR_FreeHint, nullptr)) return nullptr;
+  hint->next = state->first;
+  state->first = hint;
+  return hint;
+}
+
+static void FreeRemovedWatches(VYR_Hint *hint) {
+  for (VYR_HintWatch **link = &hint->watches; *link;) {
+    VYR_HintWatch *watch = *link;
+    if (watch->removed) {
+      *link = watch->next;
+      VYR_FreeMemory(watch);
+    } else {
+      link = &watch->next;
+    }
+  }
+}
+
+// Callbacks may set, reset, add and remove. When one has set a newer value, all watches know that one already, and the
+// rest must not hear of this one after it.
+static void TellWatches(VYR_Hint *hint, const char *old_value, const char *new_value) {
+  uint32_t change = ++hint->changes;
+  ++hint->walks;
+  for (VYR_HintWatch *watch = hint->watches; watch && hint->changes == change; watch = watch->next) {
+    if (!watch->removed) watch->callback(watch->userdata, hint->Name(), old_value, new_value);
+  }
+  if (!--hint->walks) FreeRemovedWatches(hint);
+}
+
+static bool ChangeHint(VYR_Hint *hint, const char *value, VYR_HintPriority priority) {
+  if (priority < hint->priority) return false;
+  if (SameText(hint->value, value)) {
+    hint->priority = priority;
+    return true;
+  }
+  char *copy;
+  if (!CopyText(value, &copy)) return false;
+  OwnedMemory<char> old(hint->value);
+  hint->value = copy;
+  hint->priority = priority;
+  TellWatches(hint, old.Get(), value);
+  return true;
+}
+
+bool VYR_SetHintWithPriority(const char *name, const char *value, VYR_HintPriority priority) {
+  if (!name || !*name) return InvalidParameter("name");
+  if (priority < VYR_HINT_OVERRIDE && VYR_GetHintEnvironmentValue(name)) {
+    return VYR_SetError("An environment variable is taking priority");
+  }
+  VYR_PropertiesID properties = MakeHintSet();
+  if (!properties) return false;
+  HintLock lock(properties);
+  if (VYR_Hint *hint = FindHint(properties, name)) return ChangeHint(hint, value, priority);
+  return AddHint(properties, name, value, priority);
+}
+
+bool VYR_SetHint(const char *name, const char *value) { return VYR_SetHintWithPriority(name, value, VYR_HINT_NORMAL); }
+
+const char *VYR_GetHint(const char *name) {
+  if (!name) return nullptr;
+  const char *environment = VYR_GetHintEnvironmentValue(name);
+  VYR_PropertiesID properties = HintSet();
+  if (!properties) return environment;
+  HintLock lock(properties);
+  const VYR_Hint *hint = FindHint(properties, name);
+  bool counts = hint && (!environment || hint->priority == VYR_HINT_OVERRIDE);
+  return counts ? VYR_GetPersistentString(hint->value) : environment;
+}
+
+bool VYR_GetStringBoolean(const char *text, bool fallback) {
+  if (!text || !*text) return fallback;
+  return *text != '0' && VYR_CompareStringsCaseless(text, "false");
+}
+
+bool VYR_GetHintBoolean(const char *name, bool fallback) { return VYR_GetStringBoolean(VYR_GetHint(name), fallback); }
+
+static void Reset(VYR_Hint *hint) {
+  const char *environment = VYR_GetHintEnvironmentValue(hint->Name());
+  OwnedMemory<char> old(hint->value);
+  hint->value = nullptr;
+  hint->priority = VYR_HINT_DEFAULT;
+  if (!SameText(old.Get(), environment)) TellWatches(hint, old.Get(), environment);
+}
+
+bool VYR_ResetHint(const char *name) {
+  if (!name || !*name) return InvalidParameter("name");
+  VYR_PropertiesID properties = HintSet();
+  if (!properties) return false;
+  HintLock lock(properties);
+  VYR_Hint *hint = FindHint(properties, name);
+  if (hint) Reset(hint);
+  return hint;
+}
+
+void VYR_ResetHints() {
+  VYR_PropertiesID properties = HintSet();
+  if (!properties) {
+    InvalidParameter("props");
+    return;
+  }
+  HintLock lock(properties);
+  for (VYR_Hint *hint = state->first; hint; hint = hint->next) Reset(hint);
+}
+
+static void RemoveWatch(VYR_Hint *hint, VYR_HintCallback callback, void *userdata) {
+  for (VYR_HintWatch *watch = hint->watches; watch; watch = watch->next) {
+    if (watch->removed || watch->callback != callback || watch->userdata != userdata) continue;
+    watch->removed = true;
+    break;
+  }
+  if (!hint->walks) FreeRemovedWatches(hint);
+}
+
+bool VYR_AddHintCallback(const char *name, VYR_HintCallback callback, void *userdata) {
+  if (!name || !*name) return InvalidParameter("name");
+  if (!callback) return InvalidParameter("callback");
+  VYR_PropertiesID properties = MakeHintSet();
+  if (!properties) return false;
+  OwnedMemory<VYR_HintWatch> watch(AllocateRecord<VYR_HintWatch>());
+  if (!watch) return false;
+  HintLock lock(properties);
+  VYR_Hint *hint = FindHint(properties, name);
+  if (!hint) hint = AddHint(properties, name, nullptr, VYR_HINT_DEFAULT);
+  if (!hint) return false;
+  RemoveWatch(hint, callback, userdata);
+  *watch = {callback, userdata, false, hint->watches};
+  hint->watches = watch.Take();
+  const char *value = VYR_GetHint(name);
+  callback(userdata, name, value, value);
+  return true;
+}
+
+// Does not make the hints anew: the clock calls it after their end.
+void VYR_RemoveHintCallback(const char *name, VYR_HintCallback callback, void *userdata) {
+  VYR_PropertiesID properties = HintSet();
+  if (!name || !*name || !properties) return;
+  HintLock lock(properties);
+  if (VYR_Hint *hint = FindHint(properties, name)) RemoveWatch(hint, callback, userdata);
+}
+
+void VYR_QuitHints() {
+  VYR_PropertiesID properties = VYR_SetAtomicU32(&state->properties, 0);
+  state->first = nullptr;
+  VYR_DestroyProperties(properties);
+}

@@ -1,0 +1,458 @@
+// Property sets. Any thread; each set has a recursive lock, which callbacks find taken.
+#include <vyr3/format.h>
+#include <vyr3/hints.h>
+#include <vyr3/log.h>
+#include <vyr3/math.h>
+#include <vyr3/memory.h>
+#include <vyr3/mutex.h>
+#include <vyr3/number.h>
+#include <vyr3/string.h>
+#include <vyr3/surface.h>
+
+#include <cstring>
+
+#include "base/errors.h"
+#include "base/numbers.h"
+#include "base/owner.h"
+#include "frame/opener.h"
+#include "hash_table.h"
+#include "hints_p.h"
+#include "properties_p.h"
+
+// The property's name follows the record.
+struct VYR_Property {
+  VYR_PropertyType type;
+  union {
+    void *pointer;
+    char *string;  // owned
+    int64_t number;
+    float real;
+    bool boolean;
+  };
+  char *as_text;  // a number or float that was read as a string
+  VYR_PropertyCleanup cleanup;
+  void *userdata;
+
+  char *Name() { return reinterpret_cast<char *>(this + 1); }
+};
+
+struct PropertySet {
+  VYR_HashTable *properties;  // from name to VYR_Property
+  VYR_Mutex *mutex;
+};
+
+struct PropertiesState {
+  VYR_InitState init = {};
+  VYR_HashTable *sets = nullptr;  // from id to PropertySet
+  VYR_AtomicU32 last_id = {};
+  VYR_AtomicU32 global = {};
+};
+static PerOpener<PropertiesState> state;
+
+static void VYR_FreePointerPropertyValue(void *, void *value) { VYR_FreeMemory(value); }
+static void VYR_DestroySurfacePropertyValue(void *, void *value) {
+  VYR_DestroySurface(static_cast<VYR_Surface *>(value));
+}
+
+static void ReleaseValue(const VYR_Property &property) {
+  if (property.cleanup) property.cleanup(property.userdata, property.pointer);
+  if (property.type == VYR_PROPERTY_STRING) VYR_FreeMemory(property.string);
+  VYR_FreeMemory(property.as_text);
+}
+
+static VYR_Property *FromTable(const void *value) { return static_cast<VYR_Property *>(const_cast<void *>(value)); }
+
+static void VYR_FreePropertyCallback(void *, const void *, const void *value) {
+  ReleaseValue(*FromTable(value));
+  VYR_FreeMemory(FromTable(value));
+}
+
+static void DestroySet(PropertySet *set) {
+  if (!set) return;
+  VYR_DestroyHashTable(set->properties);
+  VYR_DestroyMutex(set->mutex);
+  VYR_FreeMemory(set);
+}
+
+static PropertySet *CreateSet() {
+  auto *set = AllocateRecord<PropertySet>();
+  if (!set) return nullptr;
+  set->mutex = VYR_CreateMutex();
+  if (set->mutex) {
+    set->properties =
+        VYR_CreateHashTable(0, false, VYR_HashString, VYR_KeyMatchString, VYR_FreePropertyCallback, nullptr);
+  }
+  if (set->properties) return set;
+  DestroySet(set);
+  return nullptr;
+}
+
+static PropertySet *FindSet(VYR_PropertiesID id) {
+  const void *set = nullptr;
+  if (id && state->sets) VYR_FindInHashTable(state->sets, HashNumber(id), &set);
+  return static_cast<PropertySet *>(const_cast<void *>(set));
+}
+
+namespace {
+// A set that is locked while this lives; false when there is none with that id.
+class LockedSet {
+ public:
+  explicit LockedSet(VYR_PropertiesID id) : set_(FindSet(id)) {
+    if (set_) VYR_LockMutex(set_->mutex);
+  }
+  ~LockedSet() {
+    if (set_) VYR_UnlockMutex(set_->mutex);
+  }
+  LockedSet(const LockedSet &) = delete;
+
+  explicit operator bool() const { return set_; }
+  VYR_HashTable *Table() const { return set_->properties; }
+
+ private:
+  PropertySet *set_;
+};
+}  // namespace
+
+static bool VYR_InitProperties() {
+  if (!VYR_ShouldInit(&state->init)) return true;
+  state->sets = VYR_CreateHashTable(0, true, VYR_HashID, VYR_KeyMatchID, nullptr, nullptr);
+  bool made = state->sets;
+  VYR_SetInitialized(&state->init, made);
+  return made;
+}
+
+static bool DestroyRemainingSet(void *, const VYR_HashTable *, const void *, const void *set) {
+  DestroySet(static_cast<PropertySet *>(const_cast<void *>(set)));
+  return true;
+}
+
+// The module has ended before the last values are released: their cleanups may use it.
+void VYR_QuitProperties() {
+  if (!VYR_ShouldQuit(&state->init)) return;
+  VYR_SetAtomicU32(&state->global, 0);
+  VYR_HashTable *sets = state->sets;
+  state->sets = nullptr;
+  VYR_SetInitialized(&state->init, false);
+  VYR_IterateHashTable(sets, DestroyRemainingSet, nullptr);
+  VYR_DestroyHashTable(sets);
+}
+
+static VYR_PropertiesID NextID() {
+  for (;;) {
+    uint32_t last = VYR_GetAtomicU32(&state->last_id), next = last + 1 ? last + 1 : 1;
+    if (VYR_CompareAndSwapAtomicU32(&state->last_id, last, next)) return next;
+  }
+}
+
+VYR_PropertiesID VYR_CreateProperties() {
+  PropertySet *set = VYR_InitProperties() ? CreateSet() : nullptr;
+  if (!set) return 0;
+  VYR_PropertiesID id = NextID();
+  if (VYR_InsertIntoHashTable(state->sets, HashNumber(id), set, false)) return id;
+  DestroySet(set);
+  return 0;
+}
+
+// The id goes first, so that nobody finds a set that is half gone.
+void VYR_DestroyProperties(VYR_PropertiesID properties) {
+  PropertySet *set = FindSet(properties);
+  if (!set) return;
+  VYR_RemoveFromHashTable(state->sets, HashNumber(properties));
+  DestroySet(set);
+}
+
+VYR_PropertiesID VYR_GetGlobalProperties() {
+  if (VYR_PropertiesID global = VYR_GetAtomicU32(&state->global)) return global;
+  VYR_PropertiesID made = VYR_CreateProperties();
+  if (!made || VYR_CompareAndSwapAtomicU32(&state->global, 0, made)) return made;
+  VYR_DestroyProperties(made);
+  return VYR_GetAtomicU32(&state->global);
+}
+
+bool VYR_LockProperties(VYR_PropertiesID properties) {
+  PropertySet *set = FindSet(properties);
+  if (!set) return InvalidParameter("props");
+  VYR_LockMutex(set->mutex);
+  return true;
+}
+
+void VYR_UnlockProperties(VYR_PropertiesID properties) {
+  if (PropertySet *set = FindSet(properties)) VYR_UnlockMutex(set->mutex);
+}
+
+static const char *InvalidArgument(VYR_PropertiesID properties, const char *name) {
+  if (!properties) return "props";
+  return name && *name ? nullptr : "name";
+}
+
+// Takes the value, also when there is no memory for a new property. A known one keeps its record.
+static bool StoreValue(VYR_HashTable *table, const char *name, const VYR_Property &value) {
+  const void *found;
+  if (VYR_FindInHashTable(table, name, &found)) {
+    VYR_Property old = *FromTable(found);
+    *FromTable(found) = value;
+    ReleaseValue(old);
+    return true;
+  }
+  size_t length = strlen(name);
+  auto *added = static_cast<VYR_Property *>(VYR_AllocateMemory(sizeof(VYR_Property) + length + 1));
+  if (added) {
+    *added = value;
+    memcpy(added->Name(), name, length + 1);
+    if (VYR_InsertIntoHashTable(table, added->Name(), added, false)) return true;
+    VYR_FreeMemory(added);
+  }
+  ReleaseValue(value);
+  return false;
+}
+
+// Takes the value, also when the set or the name is none.
+static bool Store(VYR_PropertiesID properties, const char *name, const VYR_Property &value) {
+  const char *invalid = InvalidArgument(properties, name);
+  if (!invalid) {
+    if (LockedSet set(properties); set) return StoreValue(set.Table(), name, value);
+    invalid = "props";
+  }
+  ReleaseValue(value);
+  return InvalidParameter(invalid);
+}
+
+bool VYR_ClearProperty(VYR_PropertiesID properties, const char *name) {
+  if (const char *invalid = InvalidArgument(properties, name)) return InvalidParameter(invalid);
+  LockedSet set(properties);
+  if (!set) return InvalidParameter("props");
+  VYR_RemoveFromHashTable(set.Table(), name);
+  return true;
+}
+
+static VYR_Property Value(VYR_PropertyType type) {
+  VYR_Property value = {};
+  value.type = type;
+  return value;
+}
+
+bool VYR_SetPointerPropertyWithCleanup(VYR_PropertiesID properties, const char *name, void *value,
+                                       VYR_PropertyCleanup cleanup, void *userdata) {
+  if (!value) {
+    if (cleanup) cleanup(userdata, nullptr);
+    return VYR_ClearProperty(properties, name);
+  }
+  VYR_Property property = Value(VYR_PROPERTY_POINTER);
+  property.pointer = value;
+  property.cleanup = cleanup;
+  property.userdata = userdata;
+  return Store(properties, name, property);
+}
+
+bool VYR_SetPointerProperty(VYR_PropertiesID properties, const char *name, void *value) {
+  return VYR_SetPointerPropertyWithCleanup(properties, name, value, nullptr, nullptr);
+}
+
+bool VYR_SetFreeablePointerProperty(VYR_PropertiesID properties, const char *name, void *value) {
+  return VYR_SetPointerPropertyWithCleanup(properties, name, value, VYR_FreePointerPropertyValue, nullptr);
+}
+
+bool VYR_SetSurfaceProperty(VYR_PropertiesID properties, const char *name, VYR_Surface *surface) {
+  return VYR_SetPointerPropertyWithCleanup(properties, name, surface, VYR_DestroySurfacePropertyValue, nullptr);
+}
+
+bool VYR_SetStringProperty(VYR_PropertiesID properties, const char *name, const char *value) {
+  if (!value) return VYR_ClearProperty(properties, name);
+  VYR_Property property = Value(VYR_PROPERTY_STRING);
+  property.string = VYR_DuplicateString(value);
+  return property.string && Store(properties, name, property);
+}
+
+bool VYR_SetNumberProperty(VYR_PropertiesID properties, const char *name, int64_t value) {
+  VYR_Property property = Value(VYR_PROPERTY_NUMBER);
+  property.number = value;
+  return Store(properties, name, property);
+}
+
+bool VYR_SetFloatProperty(VYR_PropertiesID properties, const char *name, float value) {
+  VYR_Property property = Value(VYR_PROPERTY_FLOAT);
+  property.real = value;
+  return Store(properties, name, property);
+}
+
+bool VYR_SetBooleanProperty(VYR_PropertiesID properties, const char *name, bool value) {
+  VYR_Property property = Value(VYR_PROPERTY_BOOLEAN);
+  property.boolean = value;
+  return Store(properties, name, property);
+}
+
+// Reads a property under the set's lock: convert(property), or fallback when there is none.
+template <class T, class Convert>
+static T Read(VYR_PropertiesID properties, const char *name, T fallback, Convert convert) {
+  if (InvalidArgument(properties, name)) return fallback;
+  LockedSet set(properties);
+  const void *found;
+  return set && VYR_FindInHashTable(set.Table(), name, &found) ? convert(FromTable(found)) : fallback;
+}
+
+void *VYR_GetPointerProperty(VYR_PropertiesID properties, const char *name, void *fallback) {
+  return Read(properties, name, fallback, [=](const VYR_Property *property) {
+    return property->type == VYR_PROPERTY_POINTER ? property->pointer : fallback;
+  });
+}
+
+static const char *AsText(VYR_Property *property, const char *fallback) {
+  switch (property->type) {
+    case VYR_PROPERTY_STRING:
+      return property->string;
+    case VYR_PROPERTY_BOOLEAN:
+      return property->boolean ? "true" : "false";
+    case VYR_PROPERTY_NUMBER:
+      if (!property->as_text)
+        VYR_FormatAllocString(&property->as_text, "%lld", static_cast<long long>(property->number));
+      break;
+    case VYR_PROPERTY_FLOAT:
+      if (!property->as_text) VYR_FormatAllocString(&property->as_text, "%f", double(property->real));
+      break;
+    default:
+      break;
+  }
+  return property->as_text ? property->as_text : fallback;
+}
+
+const char *VYR_GetStringProperty(VYR_PropertiesID properties, const char *name, const char *fallback) {
+  return Read(properties, name, fallback, [=](VYR_Property *property) { return AsText(property, fallback); });
+}
+
+int64_t VYR_GetNumberProperty(VYR_PropertiesID properties, const char *name, int64_t fallback) {
+  return Read(properties, name, fallback, [=](const VYR_Property *property) -> int64_t {
+    switch (property->type) {
+      case VYR_PROPERTY_STRING:
+        return VYR_ParseLongLong(property->string, nullptr, 0);
+      case VYR_PROPERTY_NUMBER:
+        return property->number;
+      case VYR_PROPERTY_FLOAT:
+        return SaturateToInt<int64_t>(VYR_RoundFloat(property->real));
+      case VYR_PROPERTY_BOOLEAN:
+        return property->boolean;
+      default:
+        return fallback;
+    }
+  });
+}
+
+float VYR_GetFloatProperty(VYR_PropertiesID properties, const char *name, float fallback) {
+  return Read(properties, name, fallback, [=](const VYR_Property *property) -> float {
+    switch (property->type) {
+      case VYR_PROPERTY_STRING:
+        return float(VYR_StringToDouble(property->string));
+      case VYR_PROPERTY_NUMBER:
+        return float(property->number);
+      case VYR_PROPERTY_FLOAT:
+        return property->real;
+      case VYR_PROPERTY_BOOLEAN:
+        return property->boolean;
+      default:
+        return fallback;
+    }
+  });
+}
+
+bool VYR_GetBooleanProperty(VYR_PropertiesID properties, const char *name, bool fallback) {
+  return Read(properties, name, fallback, [=](const VYR_Property *property) -> bool {
+    switch (property->type) {
+      case VYR_PROPERTY_STRING:
+        return VYR_GetStringBoolean(property->string, fallback);
+      case VYR_PROPERTY_NUMBER:
+        return property->number != 0;
+      case VYR_PROPERTY_FLOAT:
+        return property->real != 0;
+      case VYR_PROPERTY_BOOLEAN:
+        return property->boolean;
+      default:
+        return fallback;
+    }
+  });
+}
+
+VYR_PropertyType VYR_GetPropertyType(VYR_PropertiesID properties, const char *name) {
+  return Read(properties, name, VYR_PROPERTY_INVALID, [](const VYR_Property *property) { return property->type; });
+}
+
+bool VYR_HasProperty(VYR_PropertiesID properties, const char *name) {
+  return VYR_GetPropertyType(properties, name) != VYR_PROPERTY_INVALID;
+}
+
+static bool CopyProperty(VYR_HashTable *to, const char *name, const VYR_Property &original) {
+  VYR_Property copy = original;
+  copy.as_text = nullptr;
+  if (copy.type == VYR_PROPERTY_STRING && !(copy.string = VYR_DuplicateString(original.string))) return false;
+  return StoreValue(to, name, copy);
+}
+
+struct PropertyCopy {
+  VYR_HashTable *to;
+  bool complete;
+};
+
+static bool CopyUnlessOwned(void *userdata, const VYR_HashTable *, const void *name, const void *value) {
+  auto *copy = static_cast<PropertyCopy *>(userdata);
+  const VYR_Property &property = *FromTable(value);
+  if (!property.cleanup && !CopyProperty(copy->to, static_cast<const char *>(name), property)) copy->complete = false;
+  return true;
+}
+
+// The lower id is locked first, so that two copies in opposite directions don't wait for each other.
+bool VYR_CopyProperties(VYR_PropertiesID source, VYR_PropertiesID destination) {
+  if (!source) return InvalidParameter("src");
+  if (!destination) return InvalidParameter("dst");
+  if (!FindSet(source)) return InvalidParameter("src");
+  if (!FindSet(destination)) return InvalidParameter("dst");
+  if (source == destination) return true;
+  LockedSet lower(source < destination ? source : destination), higher(source < destination ? destination : source);
+  if (!lower || !higher) return InvalidParameter("src");
+  const LockedSet &from = source < destination ? lower : higher, &to = source < destination ? higher : lower;
+  PropertyCopy copy = {to.Table(), true};
+  VYR_IterateHashTable(from.Table(), CopyUnlessOwned, &copy);
+  return copy.complete;
+}
+
+struct PropertyVisit {
+  VYR_PropertiesID properties;
+  VYR_PropertyCallback callback;
+  void *userdata;
+};
+
+bool VYR_EnumerateProperties(VYR_PropertiesID properties, VYR_PropertyCallback callback, void *userdata) {
+  LockedSet set(properties);
+  if (!set) return InvalidParameter("props");
+  if (!callback) return InvalidParameter("callback");
+  PropertyVisit visit = {properties, callback, userdata};
+  auto call = [](void *userdata, const VYR_HashTable *, const void *name, const void *) {
+    auto *visit = static_cast<PropertyVisit *>(userdata);
+    visit->callback(visit->userdata, visit->properties, static_cast<const char *>(name));
+    return true;
+  };
+  return VYR_IterateHashTable(set.Table(), call, &visit);
+}
+
+static void DumpProperty(void *, VYR_PropertiesID properties, const char *name) {
+  long long number;
+  switch (VYR_GetPropertyType(properties, name)) {
+    case VYR_PROPERTY_POINTER:
+      VYR_Log("%s: %p", name, VYR_GetPointerProperty(properties, name, nullptr));
+      break;
+    case VYR_PROPERTY_STRING:
+      VYR_Log("%s: \"%s\"", name, VYR_GetStringProperty(properties, name, ""));
+      break;
+    case VYR_PROPERTY_NUMBER:
+      number = VYR_GetNumberProperty(properties, name, 0);
+      VYR_Log("%s: %lld (%llx)", name, number, static_cast<unsigned long long>(number));
+      break;
+    case VYR_PROPERTY_FLOAT:
+      VYR_Log("%s: %g", name, double(VYR_GetFloatProperty(properties, name, 0)));
+      break;
+    case VYR_PROPERTY_BOOLEAN:
+      VYR_Log("%s: %s", name, VYR_GetBooleanProperty(properties, name, false) ? "true" : "false");
+      break;
+    default:
+      VYR_Log("%s UNKNOWN TYPE", name);
+  }
+}
+
+void VYR_DumpProperties(VYR_PropertiesID properties) { VYR_EnumerateProperties(properties, DumpProperty, nullptr); }

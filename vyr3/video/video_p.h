@@ -1,0 +1,277 @@
+// The video device with its driver's operations, displays and windows, as the video room sees them.
+// They belong to the thread that started video; only what is marked atomic may be touched elsewhere.
+#pragma once
+#include <vyr3/display.h>
+#include <vyr3/messagebox.h>
+#include <vyr3/thread.h>
+#include <vyr3/window.h>
+
+#include "base/errors.h"
+
+struct VYR_VideoDevice;
+struct VYR_VideoDisplay;
+struct VYR_Renderer;
+using VYR_GLContext = void *;
+
+// What a driver is asked to do about full screen, and what came of it.
+enum FullscreenOperation { kLeaveFullscreen, kEnterFullscreen, kUpdateFullscreen };
+enum FullscreenResult { kFullscreenFailed, kFullscreenDone, kFullscreenPending };
+
+struct VYR_VideoDisplay {
+  VYR_DisplayID id;
+  char *name;
+  int max_fullscreen_modes, num_fullscreen_modes;
+  VYR_DisplayMode *fullscreen_modes;  // best first
+  VYR_DisplayMode desktop_mode;
+  const VYR_DisplayMode *current_mode;  // desktop_mode or one of fullscreen_modes
+  VYR_DisplayOrientation natural_orientation, current_orientation;
+  float content_scale, sdr_white_level, hdr_headroom;
+  bool fullscreen_active;
+  VYR_Window *fullscreen_window;
+  VYR_VideoDevice *device;
+  VYR_PropertiesID props;
+  void *driver_data;  // freed with the display
+};
+
+using VYR_HitTest = int (*)(VYR_Window *window, const VYR_Point *area, void *data);
+
+struct VYR_Window {
+  VYR_WindowID id;
+  char *title;
+  VYR_Surface *icon;
+  int x, y, w, h;  // as last reported by the driver
+  int min_w, min_h, max_w, max_h;
+  float min_aspect, max_aspect;
+  int last_pixel_w, last_pixel_h;
+  VYR_WindowFlags flags;
+  VYR_WindowFlags pending_flags;  // for when a hidden window is shown
+  float display_scale;
+  bool external_graphics_context, fullscreen_exclusive;
+  VYR_DisplayID last_fullscreen_exclusive_display, last_display_id, pending_displayID;
+  VYR_Rect windowed, floating, pending;
+  bool undefined_x, undefined_y;
+  VYR_DisplayMode requested_fullscreen_mode, current_fullscreen_mode;
+  float sdr_white_level, hdr_headroom, opacity;
+  VYR_Surface *surface;
+  bool surface_valid;
+  bool is_hiding, restore_on_show, last_position_pending, last_size_pending, update_fullscreen_on_display_changed;
+  bool constrain_popup, is_destroying, drop_begun;
+  int safe_inset_left, safe_inset_right, safe_inset_top, safe_inset_bottom;
+  VYR_Rect safe_rect;
+  VYR_PropertiesID text_input_props;
+  bool text_input_active;
+  VYR_Rect text_input_rect;
+  int text_input_cursor;
+  VYR_Rect mouse_rect;
+  VYR_HitTest hit_test;
+  void *hit_test_data;
+  VYR_ProgressState progress_state;
+  float progress_value;
+  VYR_PropertiesID props;
+  int renderer_count;
+  VYR_Renderer **renderers;
+  void *driver_data;
+  VYR_Window *prev, *next;  // all windows, newest first
+  VYR_Window *parent;
+  VYR_Window *first_child, *prev_sibling, *next_sibling;
+};
+
+// A driver fills in what it can do; the rest stays null, and its caller has a fallback.
+struct VYR_VideoDevice {
+  const char *name;
+  bool (*video_init)(VYR_VideoDevice *device);
+  void (*begin_video_quit)(VYR_VideoDevice *device);
+  void (*video_quit)(VYR_VideoDevice *device);
+  void (*reset_touch)(VYR_VideoDevice *device);
+  void (*pre_create_window)(VYR_VideoDevice *device, VYR_WindowFlags type);
+  bool (*get_display_bounds)(VYR_VideoDevice *device, VYR_VideoDisplay *display, VYR_Rect *rect);
+  bool (*get_display_usable_bounds)(VYR_VideoDevice *device, VYR_VideoDisplay *display, VYR_Rect *rect);
+  void (*get_display_modes)(VYR_VideoDevice *device, VYR_VideoDisplay *display);
+  bool (*set_display_mode)(VYR_VideoDevice *device, VYR_VideoDisplay *display, VYR_DisplayMode *mode);
+  bool (*create_window)(VYR_VideoDevice *device, VYR_Window *window, VYR_PropertiesID properties);
+  void (*set_window_title)(VYR_VideoDevice *device, VYR_Window *window);
+  bool (*set_window_icon)(VYR_VideoDevice *device, VYR_Window *window, VYR_Surface *icon);
+  bool (*set_window_position)(VYR_VideoDevice *device, VYR_Window *window);
+  void (*set_window_size)(VYR_VideoDevice *device, VYR_Window *window);
+  void (*set_window_minimum_size)(VYR_VideoDevice *device, VYR_Window *window);
+  void (*set_window_maximum_size)(VYR_VideoDevice *device, VYR_Window *window);
+  void (*set_window_aspect_ratio)(VYR_VideoDevice *device, VYR_Window *window);
+  bool (*get_window_borders_size)(VYR_VideoDevice *device, VYR_Window *window, int *top, int *left, int *bottom,
+                                  int *right);
+  float (*get_window_content_scale)(VYR_VideoDevice *device, VYR_Window *window);
+  void (*get_window_size_in_pixels)(VYR_VideoDevice *device, VYR_Window *window, int *w, int *h);
+  bool (*set_window_opacity)(VYR_VideoDevice *device, VYR_Window *window, float opacity);
+  bool (*set_window_parent)(VYR_VideoDevice *device, VYR_Window *window, VYR_Window *parent);
+  bool (*set_window_modal)(VYR_VideoDevice *device, VYR_Window *window, bool modal);
+  void (*show_window)(VYR_VideoDevice *device, VYR_Window *window);
+  void (*hide_window)(VYR_VideoDevice *device, VYR_Window *window);
+  void (*raise_window)(VYR_VideoDevice *device, VYR_Window *window);
+  void (*maximize_window)(VYR_VideoDevice *device, VYR_Window *window);
+  void (*minimize_window)(VYR_VideoDevice *device, VYR_Window *window);
+  void (*restore_window)(VYR_VideoDevice *device, VYR_Window *window);
+  void (*set_window_bordered)(VYR_VideoDevice *device, VYR_Window *window, bool bordered);
+  void (*set_window_resizable)(VYR_VideoDevice *device, VYR_Window *window, bool resizable);
+  void (*set_window_always_on_top)(VYR_VideoDevice *device, VYR_Window *window, bool on_top);
+  FullscreenResult (*set_window_fullscreen)(VYR_VideoDevice *device, VYR_Window *window, VYR_VideoDisplay *display,
+                                            FullscreenOperation operation);
+  void *(*get_window_icc_profile)(VYR_VideoDevice *device, VYR_Window *window, size_t *size);
+  VYR_DisplayID (*get_display_for_window)(VYR_VideoDevice *device, VYR_Window *window);
+  bool (*set_window_mouse_rect)(VYR_VideoDevice *device, VYR_Window *window);
+  bool (*set_window_mouse_grab)(VYR_VideoDevice *device, VYR_Window *window, bool grabbed);
+  bool (*set_window_keyboard_grab)(VYR_VideoDevice *device, VYR_Window *window, bool grabbed);
+  void (*destroy_window)(VYR_VideoDevice *device, VYR_Window *window);
+  bool (*create_window_framebuffer)(VYR_VideoDevice *device, VYR_Window *window, VYR_PixelFormat *format, void **pixels,
+                                    int *pitch);
+  bool (*set_window_framebuffer_vsync)(VYR_VideoDevice *device, VYR_Window *window, int vsync);
+  bool (*get_window_framebuffer_vsync)(VYR_VideoDevice *device, VYR_Window *window, int *vsync);
+  bool (*update_window_framebuffer)(VYR_VideoDevice *device, VYR_Window *window, const VYR_Rect *rects, int count);
+  void (*destroy_window_framebuffer)(VYR_VideoDevice *device, VYR_Window *window);
+  void (*on_window_enter)(VYR_VideoDevice *device, VYR_Window *window);
+  bool (*update_window_shape)(VYR_VideoDevice *device, VYR_Window *window, VYR_Surface *shape);
+  bool (*flash_window)(VYR_VideoDevice *device, VYR_Window *window, VYR_FlashOperation operation);
+  bool (*set_window_progress)(VYR_VideoDevice *device, VYR_Window *window, VYR_ProgressState state, float value);
+  bool (*set_window_focusable)(VYR_VideoDevice *device, VYR_Window *window, bool focusable);
+  bool (*set_window_driver_option)(VYR_VideoDevice *device, VYR_Window *window, bool on);
+  bool (*sync_window)(VYR_VideoDevice *device, VYR_Window *window);
+  bool (*reconfigure_window)(VYR_VideoDevice *device, VYR_Window *window, VYR_WindowFlags flags);
+  bool (*gl_load_library)(VYR_VideoDevice *device, const char *path);
+  VYR_FunctionPointer (*gl_get_proc_address)(VYR_VideoDevice *device, const char *name);
+  void (*gl_unload_library)(VYR_VideoDevice *device);
+  VYR_GLContext (*gl_create_context)(VYR_VideoDevice *device, VYR_Window *window);
+  bool (*gl_make_current)(VYR_VideoDevice *device, VYR_Window *window, VYR_GLContext context);
+  bool (*gl_set_swap_interval)(VYR_VideoDevice *device, int interval);
+  bool (*gl_get_swap_interval)(VYR_VideoDevice *device, int *interval);
+  bool (*gl_swap_window)(VYR_VideoDevice *device, VYR_Window *window);
+  bool (*gl_destroy_context)(VYR_VideoDevice *device, VYR_GLContext context);
+  void (*gl_default_profile_config)(VYR_VideoDevice *device, int *profile, int *major, int *minor);
+  bool (*vulkan_load_library)(VYR_VideoDevice *device, const char *path);
+  void (*vulkan_unload_library)(VYR_VideoDevice *device);
+  char const *const *(*vulkan_get_instance_extensions)(VYR_VideoDevice *device, uint32_t *count);
+  bool (*vulkan_create_surface)(VYR_VideoDevice *device, VYR_Window *window, void *instance, const void *allocator,
+                                uint64_t *surface);
+  void (*vulkan_destroy_surface)(VYR_VideoDevice *device, void *instance, uint64_t surface, const void *allocator);
+  bool (*vulkan_get_presentation_support)(VYR_VideoDevice *device, void *instance, void *physical_device,
+                                          uint32_t queue_family);
+  void *(*metal_create_view)(VYR_VideoDevice *device, VYR_Window *window);
+  void (*metal_destroy_view)(VYR_VideoDevice *device, void *view);
+  void *(*metal_get_layer)(VYR_VideoDevice *device, void *view);
+  int (*wait_event_timeout)(VYR_VideoDevice *device, int64_t timeout);
+  void (*send_wakeup_event)(VYR_VideoDevice *device, VYR_Window *window);
+  void (*pump_events)(VYR_VideoDevice *device);
+  bool (*suspend_screen_saver)(VYR_VideoDevice *device);
+  bool (*start_text_input)(VYR_VideoDevice *device, VYR_Window *window, VYR_PropertiesID properties);
+  bool (*stop_text_input)(VYR_VideoDevice *device, VYR_Window *window);
+  bool (*update_text_input_area)(VYR_VideoDevice *device, VYR_Window *window);
+  bool (*text_input_request)(VYR_VideoDevice *device, VYR_Window *window);
+  bool (*has_screen_keyboard_support)(VYR_VideoDevice *device);
+  void (*show_screen_keyboard)(VYR_VideoDevice *device, VYR_Window *window, VYR_PropertiesID properties);
+  void (*hide_screen_keyboard)(VYR_VideoDevice *device, VYR_Window *window);
+  void (*update_text_input_properties)(VYR_VideoDevice *device, VYR_Window *window, VYR_PropertiesID properties);
+  char **(*get_text_mime_types)(VYR_VideoDevice *device, size_t *count);
+  bool (*set_clipboard_data)(VYR_VideoDevice *device);
+  void *(*get_clipboard_data)(VYR_VideoDevice *device, const char *mime_type, size_t *size);
+  bool (*has_clipboard_data)(VYR_VideoDevice *device, const char *mime_type);
+  bool (*set_clipboard_text)(VYR_VideoDevice *device, const char *text);
+  char *(*get_clipboard_text)(VYR_VideoDevice *device);
+  bool (*has_clipboard_text)(VYR_VideoDevice *device);
+  bool (*set_primary_selection_text)(VYR_VideoDevice *device, const char *text);
+  char *(*get_primary_selection_text)(VYR_VideoDevice *device);
+  bool (*has_primary_selection_text)(VYR_VideoDevice *device);
+  bool (*show_message_box)(VYR_VideoDevice *device, const VYR_MessageBoxData *data, int *button);
+  bool (*set_window_hit_test)(VYR_Window *window, bool enabled);
+  void (*accept_drag_and_drop)(VYR_Window *window, bool accept);
+  void (*window_point_action)(VYR_Window *window, int x, int y);
+
+  VYR_ThreadID thread_id;
+  bool texture_framebuffer_checked, is_dummy, suspend_screensaver;
+  VYR_Window *wakeup_window;  // atomic
+  int num_displays;
+  VYR_VideoDisplay **displays;
+  VYR_Rect desktop_area;
+  VYR_Window *windows;
+  VYR_Window *grabbed_window;
+  VYR_WindowID background_focus_window_id;
+  uint32_t clipboard_sequence;
+  const void *(*clipboard_callback)(void *userdata, const char *mime_type, size_t *size);
+  void (*clipboard_cleanup)(void *userdata);
+  void *clipboard_userdata;
+  char **clipboard_mime_types;
+  int num_clipboard_mime_types;
+  char *primary_selection_text;
+  bool setting_display_mode;
+  uint32_t quirks;
+  int system_theme;
+  bool screen_keyboard_shown;
+  bool quitting;
+  int gl_config[28];
+  int gl_library_refcount;
+  void *gl_library_handle;
+  char gl_library_path[256];
+  void *egl_platform_attrib_callback, *egl_surface_attrib_callback, *egl_context_attrib_callback;
+  void *egl_attrib_callback_userdata;
+  VYR_Window *current_gl_window;
+  VYR_GLContext current_gl_context;
+  VYR_TLSID current_gl_window_tls, current_gl_context_tls;
+  bool gl_allow_no_window;
+  void *vulkan_get_instance_proc_addr;
+  int vulkan_library_refcount;
+  char vulkan_library_path[256];
+  void *driver_data;
+  void (*free_device)(VYR_VideoDevice *device);
+};
+
+// Driver behaviour, in VYR_VideoDevice::quirks. No driver sets any of them yet.
+enum : uint32_t {
+  kQuirkEmulatedModes = 0x1,
+  kQuirkPopupWindows = 0x2,
+  kQuirkReportsFullscreenGeometry = 0x4,
+  kQuirkAlwaysFullscreen = 0x8,
+  kQuirkNoDisplayRecheck = 0x10,
+  kQuirkNoWindowHDR = 0x20,
+};
+
+struct VYR_VideoBootstrap {
+  const char *name, *desc;
+  VYR_VideoDevice *(*create)();                                           // null when this driver cannot run
+  bool (*show_message_box)(const VYR_MessageBoxData *data, int *button);  // works without a device; may be null
+  bool is_hidden;
+};
+extern const VYR_VideoBootstrap kMorphOSVideo, kDummyVideo;
+
+// The running device, or null.
+VYR_VideoDevice *VYR_GetVideoDevice();
+bool VYR_VideoInit(const char *driver);
+void VYR_VideoQuit();
+inline bool VideoNotStarted() { return VYR_SetError("Video subsystem has not been initialized"); }
+
+// The check at the start of every window function; false with an error.
+bool CheckWindow(VYR_Window *window);
+
+// What the event senders (events/events_p.h) tell the video core, after the window's record was brought up to date.
+void VYR_OnWindowShown(VYR_Window *window);
+void VYR_OnWindowHidden(VYR_Window *window);
+void VYR_OnWindowMoved(VYR_Window *window);
+void VYR_OnWindowResized(VYR_Window *window);
+void VYR_OnWindowPixelSizeChanged(VYR_Window *window);
+void VYR_OnWindowDisplayChanged(VYR_Window *window);
+void VYR_OnWindowMinimized(VYR_Window *window);
+void VYR_OnWindowMaximized(VYR_Window *window);
+void VYR_OnWindowRestored(VYR_Window *window);
+void VYR_OnWindowEnter(VYR_Window *window);
+void VYR_OnWindowLeave(VYR_Window *window);
+void VYR_OnWindowFocusGained(VYR_Window *window);
+void VYR_OnWindowFocusLost(VYR_Window *window);
+void VYR_OnDisplayAdded();
+void VYR_OnDisplayMoved();
+
+// What they ask of it.
+void VYR_CheckWindowPixelSizeChanged(VYR_Window *window);
+void VYR_UpdateWindowGrab(VYR_Window *window);
+int VYR_IsShowingMessageBox();  // how many are shown
+bool VYR_HasActiveTrays();
+void VYR_CancelClipboardData(uint32_t sequence);  // 0: whatever is offered
+bool VYR_SaveClipboardMimeTypes(const char *const *types, size_t count);
+
+// The renderers that draw into a window, for its end.
+bool VYR_AddWindowRenderer(VYR_Window *window, VYR_Renderer *renderer);
+void VYR_RemoveWindowRenderer(VYR_Window *window, VYR_Renderer *renderer);
