@@ -168,8 +168,8 @@ typedef struct VYR_KeyboardEvent {
   uint32_t which;
   uint32_t scancode; /* the place of the key */
   uint32_t keycode;  /* what it means in the current layout */
-  uint16_t mod;
-  uint16_t raw;
+  uint16_t mod;      /* VYR_MOD_... that were on */
+  uint16_t raw;      /* the system's own code */
   bool down, repeat;
 } VYR_KeyboardEvent;
 
@@ -218,7 +218,7 @@ typedef struct VYR_MouseMotionEvent {
   uint64_t timestamp;
   uint32_t windowid;
   uint32_t which;
-  uint32_t state; /* the pressed buttons */
+  uint32_t state; /* the pressed buttons: VYR_BUTTON_MASK(VYR_BUTTON_LEFT) and so on */
   float x, y;
   float xrel, yrel;
 } VYR_MouseMotionEvent;
@@ -230,7 +230,7 @@ typedef struct VYR_MouseButtonEvent {
   uint64_t timestamp;
   uint32_t windowid;
   uint32_t which;
-  uint8_t button;
+  uint8_t button; /* VYR_BUTTON_LEFT, ... */
   bool down;
   uint8_t clicks;
   uint8_t padding;
@@ -389,7 +389,7 @@ typedef struct VYR_SensorEvent {
   uint64_t sensor_timestamp;
 } VYR_SensorEvent;
 
-/* VYR_EVENT_PEN_PROXIMITY_... */
+/* VYR_EVENT_PEN_PROXIMITY_...; in all events of pens, pen_state has the bits of VYR_PEN_INPUT_... */
 typedef struct VYR_PenProximityEvent {
   VYR_EventType type;
   uint32_t reserved;
@@ -431,7 +431,7 @@ typedef struct VYR_PenButtonEvent {
   uint32_t windowid;
   uint32_t which, pen_state;
   float x, y;
-  uint8_t button;
+  uint8_t button; /* 1 to 5 */
   bool down;
   uint8_t padding[2];
   int32_t device_type;

@@ -34,6 +34,7 @@
 #include <vyr3/math.h>
 #include <vyr3/memory.h>
 #include <vyr3/messagebox.h>
+#include <vyr3/metal.h>
 #include <vyr3/mouse.h>
 #include <vyr3/mutex.h>
 #include <vyr3/number.h>

@@ -99,7 +99,7 @@ typedef enum VYR_ProgressState {
 #define VYR_PROP_WINDOW_MORPHOS_WINDOW "VYR.window.morphos.window"
 #define VYR_PROP_WINDOW_SHAPE "VYR.window.shape"
 
-/* A new window, or NULL with an error. Destroy it with VYR_DestroyWindow. */
+/* A new window, or NULL with an error. Starts video if need be. Destroy the window with VYR_DestroyWindow. */
 VYR_Window *VYR_CreateWindow(const char *title, int w, int h, VYR_WindowFlags flags);
 VYR_Window *VYR_CreateWindowWithProperties(VYR_PropertiesID properties);
 

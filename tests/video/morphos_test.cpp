@@ -155,6 +155,23 @@ TEST_F(MorphOS, BringsKeysAndText) {
   EXPECT_EQ(text, "gr\xC3\xBC\xC3\x9F \xE2\x82\xAC");
 }
 
+// Who goes from one window of a program to another with a key held down still holds it.
+TEST_F(MorphOS, KeysStayDownFromWindowToWindow) {
+  VYR_Window *first = Create("First", 0, 40, 320, 200), *second = Create("Second", 330, 40, 320, 200);
+  Take();
+  PressKey(0x20);
+  ActivateWindow(SystemWindowOf(first));
+  Take();
+  EXPECT_EQ(VYR_GetKeyboardFocus(), first);
+  EXPECT_TRUE(VYR_GetKeyboardState(nullptr)[VYR_SCANCODE_A]);
+  VYR_HideWindow(first);
+  VYR_HideWindow(second);
+  Take();
+  EXPECT_EQ(VYR_GetKeyboardFocus(), nullptr);
+  EXPECT_FALSE(VYR_GetKeyboardState(nullptr)[VYR_SCANCODE_A]);
+  ReleaseKey(0x20);
+}
+
 TEST_F(MorphOS, BringsTheMouse) {
   VYR_Window *window = Create("Mouse", 50, 60, 320, 200);
   Take();
@@ -752,15 +769,19 @@ TEST_F(MorphOS, TakesWhatTheDesktopSends) {
   VYR_Window *window = Create("Drop", 50, 60, 320, 200);
   Take();
   const char *const files[] = {"/etc/hostname", nullptr, "/tmp"};
+  const Window *win = SystemWindowOf(window);
   ASSERT_TRUE(DropFiles(SystemWindowOf(window), files, 3, 12, 34));
+  Place place = {};
   std::vector<std::string> dropped;
   VYR_Event event;
   for (int i = 0; i < 100 && dropped.size() < 3; ++i) {
     if (!VYR_WaitEventTimeout(&event, 20)) continue;
     if (event.type == VYR_EVENT_DROP_FILE) dropped.push_back(event.drop.data);
+    if (event.type == VYR_EVENT_DROP_POSITION) place = {int(event.drop.x), int(event.drop.y)};
     if (event.type == VYR_EVENT_DROP_COMPLETE) dropped.push_back("complete");
   }
   EXPECT_EQ(dropped, (std::vector<std::string>{"/etc/hostname", "/tmp", "complete"}));
+  EXPECT_EQ(place, Place({12 - win->BorderLeft, 34 - win->BorderTop})) << "like the mouse's";
 
   SendBrokerCommand(nullptr, CXCMD_KILL);
   EXPECT_EQ(TakeStates(), States{VYR_EVENT_QUIT});

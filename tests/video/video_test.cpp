@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <vyr3/vyr3.h>
 
+#include <functional>
 #include <filesystem>
 #include <string>
 #include <vector>
@@ -173,4 +174,35 @@ TEST_F(Video, ThereIsNoTray) {
   EXPECT_EQ(VYR_GetTrayMenuEntries(nullptr, &count), nullptr);
   EXPECT_STREQ(VYR_GetError(), "Parameter 'menu' is invalid");
   EXPECT_EQ(count, 0);
+}
+
+// No driver has them: each function says so, and what needs no driver still answers.
+TEST_F(Video, ThereIsNoVulkanAndNoMetal) {
+  int handle;
+  uint64_t surface = 0;
+  uint32_t count = 1;
+  EXPECT_FALSE(VYR_Vulkan_LoadLibrary(nullptr));
+  EXPECT_STREQ(VYR_GetError(), "Video subsystem has not been initialized");
+  ASSERT_TRUE(VYR_Init(VYR_INIT_VIDEO)) << VYR_GetError();
+  VYR_Window *window = VYR_CreateWindow("", 100, 80, 0);
+  const std::pair<std::function<bool()>, const char *> cases[] = {
+      {[] { return VYR_Vulkan_LoadLibrary(nullptr); },
+       "No dynamic Vulkan support in current VYR video driver (MorphOS)"},
+      {[] { return VYR_Vulkan_GetVkGetInstanceProcAddr() != nullptr; }, "No Vulkan loader has been loaded"},
+      {[&] { return VYR_Vulkan_GetInstanceExtensions(&count) || count; }, "That operation is not supported"},
+      {[&] { return VYR_Vulkan_CreateSurface(window, &handle, nullptr, &surface); }, "That operation is not supported"},
+      {[&] { return VYR_Vulkan_CreateSurface(nullptr, &handle, nullptr, &surface); }, "Invalid window"},
+      {[&] { return VYR_Vulkan_GetPresentationSupport(&handle, nullptr, 0); }, "Parameter 'physicalDevice' is invalid"},
+      {[&] { return VYR_Metal_CreateView(window) != nullptr; }, "That operation is not supported"},
+      {[&] { return VYR_Metal_GetLayer(&handle) != nullptr; }, "Metal is not supported."},
+  };
+  for (const auto &[call, error] : cases) {
+    VYR_ClearError();
+    EXPECT_FALSE(call());
+    EXPECT_STREQ(VYR_GetError(), error);
+  }
+  EXPECT_TRUE(VYR_Vulkan_GetPresentationSupport(&handle, &handle, 0));
+  VYR_Vulkan_DestroySurface(&handle, 1, nullptr);
+  VYR_Vulkan_UnloadLibrary();
+  VYR_Metal_DestroyView(&handle);
 }

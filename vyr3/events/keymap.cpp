@@ -216,7 +216,7 @@ static void Analyse(VYR_Keymap *keymap) {
   keymap->latin_letters = keymap->thai_letters = false;
   for (uint32_t scancode = VYR_SCANCODE_A; scancode <= VYR_SCANCODE_D; ++scancode) {
     uint32_t keycode = VYR_GetKeymapKeycode(keymap, scancode, 0);
-    if (keycode < 0x100) keymap->latin_letters = true;
+    if (keycode && keycode < 0x100) keymap->latin_letters = true;  // 0: a letter that the driver has no code for
     if (keycode >= 0xE00 && keycode <= 0xE7F) keymap->thai_letters = true;
     if (keymap->latin_letters || keymap->thai_letters) return;
   }

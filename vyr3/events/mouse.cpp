@@ -293,7 +293,7 @@ bool VYR_UpdateMouseFocus(VYR_Window *window, bool send_motion, float x, float y
 
 // Where the pointer may be on one axis. It may stay on the last fraction of a pixel where it already is.
 static float ConstrainAxis(float value, float first, float end, float last_value) {
-  if (value >= end) return std::max(end - 1, last_value);
+  if (value >= end) return last_value < end ? std::max(end - 1, last_value) : end - 1;
   return value < first ? first : value;
 }
 

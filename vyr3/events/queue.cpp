@@ -361,13 +361,6 @@ static void EnableJoystickEventsFor(uint32_t type) {
 
 bool DropEventsEnabled() { return VYR_EventEnabled(VYR_EVENT_DROP_FILE) || VYR_EventEnabled(VYR_EVENT_DROP_TEXT); }
 
-static void UpdateDropAcceptance() {
-  VYR_VideoDevice *device = VYR_GetVideoDevice();
-  if (!device || !device->accept_drag_and_drop) return;
-  for (VYR_Window *window = device->windows; window; window = window->next)
-    device->accept_drag_and_drop(window, DropEventsEnabled());
-}
-
 void VYR_SetEventEnabled(uint32_t type, bool enabled) {
   if (VYR_EventEnabled(type) == enabled) return;
   std::atomic<uint32_t> &word = queue->disabled[(type & 0xFFFF) / 32];
@@ -379,7 +372,6 @@ void VYR_SetEventEnabled(uint32_t type, bool enabled) {
     word |= bit;
     VYR_FlushEvent(type);
   }
-  if (type == VYR_EVENT_DROP_FILE || type == VYR_EVENT_DROP_TEXT) UpdateDropAcceptance();
 }
 
 uint32_t VYR_RegisterEvents(int numevents) {

@@ -50,16 +50,8 @@ static VYR_Touch *FindLocked(VYR_TouchID id) {
   return place ? *place : nullptr;
 }
 
-// A driver may know better what devices there are.
 static void ReportUnknown(VYR_TouchID id) {
-  if (IsVirtual(id)) return;
-  VYR_VideoDevice *device = VYR_GetVideoDevice();
-  if (!device || !device->reset_touch) {
-    VYR_SetError("Unknown touch device id %d, cannot reset", int(uint32_t(id)));
-    return;
-  }
-  VYR_SetError("Unknown touch id %d, resetting", int(uint32_t(id)));
-  device->reset_touch(device);
+  if (!IsVirtual(id)) VYR_SetError("Unknown touch device id %d, cannot reset", int(uint32_t(id)));
 }
 
 // Does something with a device under the lock. False, and an error, for an unknown one.

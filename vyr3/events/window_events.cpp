@@ -5,6 +5,7 @@
 #include "frame/opener.h"
 #include "queue_p.h"
 #include "video/video_p.h"
+#include "video_hooks_p.h"
 #include "watch_list_p.h"
 #include "window_ref_p.h"
 
@@ -63,7 +64,7 @@ static bool Resized(VYR_Window *window, int w, int h) {
   window->last_size_pending = false;
   Keep(window, &VYR_Rect::w, &VYR_Rect::h, w, h);
   if (Change(&window->w, &window->h, w, h)) return true;
-  VYR_CheckWindowPixelSizeChanged(window);
+  kVideoHooks.check_pixel_size(window);
   return false;
 }
 
@@ -122,37 +123,6 @@ static bool ApplyReport(VYR_Window *window, uint32_t type, int data1, int data2)
   return true;
 }
 
-static void TellVideo(VYR_Window *window, uint32_t type) {
-  switch (type) {
-    case VYR_EVENT_WINDOW_SHOWN:
-      return VYR_OnWindowShown(window);
-    case VYR_EVENT_WINDOW_HIDDEN:
-      return VYR_OnWindowHidden(window);
-    case VYR_EVENT_WINDOW_MOVED:
-      return VYR_OnWindowMoved(window);
-    case VYR_EVENT_WINDOW_RESIZED:
-      return VYR_OnWindowResized(window);
-    case VYR_EVENT_WINDOW_PIXEL_SIZE_CHANGED:
-      return VYR_OnWindowPixelSizeChanged(window);
-    case VYR_EVENT_WINDOW_MINIMIZED:
-      return VYR_OnWindowMinimized(window);
-    case VYR_EVENT_WINDOW_MAXIMIZED:
-      return VYR_OnWindowMaximized(window);
-    case VYR_EVENT_WINDOW_RESTORED:
-      return VYR_OnWindowRestored(window);
-    case VYR_EVENT_WINDOW_MOUSE_ENTER:
-      return VYR_OnWindowEnter(window);
-    case VYR_EVENT_WINDOW_MOUSE_LEAVE:
-      return VYR_OnWindowLeave(window);
-    case VYR_EVENT_WINDOW_FOCUS_GAINED:
-      return VYR_OnWindowFocusGained(window);
-    case VYR_EVENT_WINDOW_FOCUS_LOST:
-      return VYR_OnWindowFocusLost(window);
-    case VYR_EVENT_WINDOW_DISPLAY_CHANGED:
-      return VYR_OnWindowDisplayChanged(window);
-  }
-}
-
 // Who quits video, or destroys its last window, needs no more events of windows and displays.
 static bool ShouldQueue(uint32_t type) {
   VYR_VideoDevice *device = VYR_GetVideoDevice();
@@ -184,8 +154,8 @@ bool VYR_SendWindowEvent(VYR_Window *window, uint32_t type, int data1, int data2
     DropQueuedWindowEvents(type, ref.ID());
     queued = VYR_PushEvent(&event);
   }
-  if (VYR_Window *still_there = ref.Get()) TellVideo(still_there, type);
-  if (type == VYR_EVENT_WINDOW_CLOSE_REQUESTED && is_top_level && !VYR_HasActiveTrays() && IsLastWindow(ref) &&
+  if (VYR_Window *still_there = ref.Get()) kVideoHooks.on_window_event(still_there, type);
+  if (type == VYR_EVENT_WINDOW_CLOSE_REQUESTED && is_top_level && !kVideoHooks.has_trays() && IsLastWindow(ref) &&
       VYR_GetHintBoolean("VYR_QUIT_ON_LAST_WINDOW_CLOSE", true))
     VYR_SendQuit();
   return queued;
@@ -202,6 +172,5 @@ void VYR_SendDisplayEvent(VYR_VideoDisplay *display, uint32_t type, int data1, i
     event.display = {VYR_EventType(type), 0, 0, display->id, data1, data2};
     VYR_PushEvent(&event);
   }
-  if (type == VYR_EVENT_DISPLAY_ADDED) VYR_OnDisplayAdded();
-  if (type == VYR_EVENT_DISPLAY_MOVED) VYR_OnDisplayMoved();
+  kVideoHooks.on_display_event(type);
 }

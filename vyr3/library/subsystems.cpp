@@ -1,4 +1,5 @@
 // The upper floors, as the start and the end of the library see them. The main thread.
+#include "audio/ahi/ahi_p.h"
 #include "audio/audio_p.h"
 #include "core/init_p.h"
 #include "events/event_sources_p.h"
@@ -44,3 +45,5 @@ extern const EventSources kEventSources __attribute__((weak));
 const EventSources kEventSources = {
     .update_audio = VYR_UpdateAudio,
 };
+
+const MenuActions kMenuActions = {.mute_sound = MOS_SetAudioMuted};

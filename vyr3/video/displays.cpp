@@ -118,8 +118,6 @@ void VYR_UpdateDesktopArea() {
   device->desktop_area = area;
 }
 
-void VYR_OnDisplayMoved() { VYR_UpdateDesktopArea(); }
-
 VYR_DisplayID *VYR_GetDisplays(int *count) {
   if (count) *count = 0;
   VYR_VideoDevice *device = VYR_GetVideoDevice();

@@ -1,6 +1,21 @@
-// What drivers need to know of text input, and what they report. The video thread.
+// Text input's part of VYR_VideoDevice, what drivers need to know, and what they report. The video thread.
 #pragma once
 #include <vyr3/text_input.h>
+
+struct VYR_VideoDevice;
+
+struct VideoTextInput {
+  bool (*start_text_input)(VYR_VideoDevice *device, VYR_Window *window, VYR_PropertiesID properties);
+  bool (*stop_text_input)(VYR_VideoDevice *device, VYR_Window *window);
+  bool (*update_text_input_area)(VYR_VideoDevice *device, VYR_Window *window);
+  bool (*text_input_request)(VYR_VideoDevice *device, VYR_Window *window);
+  bool (*has_screen_keyboard_support)(VYR_VideoDevice *device);
+  void (*show_screen_keyboard)(VYR_VideoDevice *device, VYR_Window *window, VYR_PropertiesID properties);
+  void (*hide_screen_keyboard)(VYR_VideoDevice *device, VYR_Window *window);
+  void (*update_text_input_properties)(VYR_VideoDevice *device, VYR_Window *window, VYR_PropertiesID properties);
+
+  bool screen_keyboard_shown;
+};
 
 // The settings of a text input; properties may be 0.
 int VYR_GetTextInputType(VYR_PropertiesID properties);

@@ -4,4 +4,5 @@
 
 bool VYR_RegisterTray(VYR_Tray *tray);
 void VYR_UnregisterTray(VYR_Tray *tray);  // the last one ends the application, if it has no window to show
-void VYR_CleanupTrays();                  // at the library's end
+bool VYR_HasActiveTrays();
+void VYR_CleanupTrays();  // at the library's end

@@ -99,7 +99,6 @@ void VYR_VideoQuit() {
   VYR_VideoDevice *device = video->device;
   if (!device || device->quitting) return;
   device->quitting = true;
-  if (device->begin_video_quit) device->begin_video_quit(device);
   StopInput(std::size(kInputParts) - 1);  // pens stay: windows and the driver may still hold some
   if (device->suspend_screensaver) VYR_EnableScreenSaver();
   while (device->windows) VYR_DestroyWindow(device->windows);

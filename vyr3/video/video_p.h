@@ -7,11 +7,13 @@
 #include <vyr3/window.h>
 
 #include "base/errors.h"
+#include "clipboard_p.h"
+#include "graphics_p.h"
+#include "text_input_p.h"
 
 struct VYR_VideoDevice;
 struct VYR_VideoDisplay;
 struct VYR_Renderer;
-using VYR_GLContext = void *;
 
 // What a driver is asked to do about full screen, and what came of it.
 enum FullscreenOperation { kLeaveFullscreen, kEnterFullscreen, kUpdateFullscreen };
@@ -77,13 +79,10 @@ struct VYR_Window {
 };
 
 // A driver fills in what it can do; the rest stays null, and its caller has a fallback.
-struct VYR_VideoDevice {
+struct VYR_VideoDevice : VideoOpenGL, VideoVulkan, VideoMetal, VideoClipboard, VideoTextInput {
   const char *name;
   bool (*video_init)(VYR_VideoDevice *device);
-  void (*begin_video_quit)(VYR_VideoDevice *device);
   void (*video_quit)(VYR_VideoDevice *device);
-  void (*reset_touch)(VYR_VideoDevice *device);
-  void (*pre_create_window)(VYR_VideoDevice *device, VYR_WindowFlags type);
   bool (*get_display_bounds)(VYR_VideoDevice *device, VYR_VideoDisplay *display, VYR_Rect *rect);
   bool (*get_display_usable_bounds)(VYR_VideoDevice *device, VYR_VideoDisplay *display, VYR_Rect *rect);
   void (*get_display_modes)(VYR_VideoDevice *device, VYR_VideoDisplay *display);
@@ -98,8 +97,6 @@ struct VYR_VideoDevice {
   void (*set_window_aspect_ratio)(VYR_VideoDevice *device, VYR_Window *window);
   bool (*get_window_borders_size)(VYR_VideoDevice *device, VYR_Window *window, int *top, int *left, int *bottom,
                                   int *right);
-  float (*get_window_content_scale)(VYR_VideoDevice *device, VYR_Window *window);
-  void (*get_window_size_in_pixels)(VYR_VideoDevice *device, VYR_Window *window, int *w, int *h);
   bool (*set_window_opacity)(VYR_VideoDevice *device, VYR_Window *window, float opacity);
   bool (*set_window_parent)(VYR_VideoDevice *device, VYR_Window *window, VYR_Window *parent);
   bool (*set_window_modal)(VYR_VideoDevice *device, VYR_Window *window, bool modal);
@@ -114,7 +111,6 @@ struct VYR_VideoDevice {
   void (*set_window_always_on_top)(VYR_VideoDevice *device, VYR_Window *window, bool on_top);
   FullscreenResult (*set_window_fullscreen)(VYR_VideoDevice *device, VYR_Window *window, VYR_VideoDisplay *display,
                                             FullscreenOperation operation);
-  void *(*get_window_icc_profile)(VYR_VideoDevice *device, VYR_Window *window, size_t *size);
   VYR_DisplayID (*get_display_for_window)(VYR_VideoDevice *device, VYR_Window *window);
   bool (*set_window_mouse_rect)(VYR_VideoDevice *device, VYR_Window *window);
   bool (*set_window_mouse_grab)(VYR_VideoDevice *device, VYR_Window *window, bool grabbed);
@@ -126,60 +122,18 @@ struct VYR_VideoDevice {
   bool (*get_window_framebuffer_vsync)(VYR_VideoDevice *device, VYR_Window *window, int *vsync);
   bool (*update_window_framebuffer)(VYR_VideoDevice *device, VYR_Window *window, const VYR_Rect *rects, int count);
   void (*destroy_window_framebuffer)(VYR_VideoDevice *device, VYR_Window *window);
-  void (*on_window_enter)(VYR_VideoDevice *device, VYR_Window *window);
   bool (*update_window_shape)(VYR_VideoDevice *device, VYR_Window *window, VYR_Surface *shape);
   bool (*flash_window)(VYR_VideoDevice *device, VYR_Window *window, VYR_FlashOperation operation);
-  bool (*set_window_progress)(VYR_VideoDevice *device, VYR_Window *window, VYR_ProgressState state, float value);
   bool (*set_window_focusable)(VYR_VideoDevice *device, VYR_Window *window, bool focusable);
   bool (*set_window_driver_option)(VYR_VideoDevice *device, VYR_Window *window, bool on);
   bool (*sync_window)(VYR_VideoDevice *device, VYR_Window *window);
   bool (*reconfigure_window)(VYR_VideoDevice *device, VYR_Window *window, VYR_WindowFlags flags);
-  bool (*gl_load_library)(VYR_VideoDevice *device, const char *path);
-  VYR_FunctionPointer (*gl_get_proc_address)(VYR_VideoDevice *device, const char *name);
-  void (*gl_unload_library)(VYR_VideoDevice *device);
-  VYR_GLContext (*gl_create_context)(VYR_VideoDevice *device, VYR_Window *window);
-  bool (*gl_make_current)(VYR_VideoDevice *device, VYR_Window *window, VYR_GLContext context);
-  bool (*gl_set_swap_interval)(VYR_VideoDevice *device, int interval);
-  bool (*gl_get_swap_interval)(VYR_VideoDevice *device, int *interval);
-  bool (*gl_swap_window)(VYR_VideoDevice *device, VYR_Window *window);
-  bool (*gl_destroy_context)(VYR_VideoDevice *device, VYR_GLContext context);
-  void (*gl_default_profile_config)(VYR_VideoDevice *device, int *profile, int *major, int *minor);
-  bool (*vulkan_load_library)(VYR_VideoDevice *device, const char *path);
-  void (*vulkan_unload_library)(VYR_VideoDevice *device);
-  char const *const *(*vulkan_get_instance_extensions)(VYR_VideoDevice *device, uint32_t *count);
-  bool (*vulkan_create_surface)(VYR_VideoDevice *device, VYR_Window *window, void *instance, const void *allocator,
-                                uint64_t *surface);
-  void (*vulkan_destroy_surface)(VYR_VideoDevice *device, void *instance, uint64_t surface, const void *allocator);
-  bool (*vulkan_get_presentation_support)(VYR_VideoDevice *device, void *instance, void *physical_device,
-                                          uint32_t queue_family);
-  void *(*metal_create_view)(VYR_VideoDevice *device, VYR_Window *window);
-  void (*metal_destroy_view)(VYR_VideoDevice *device, void *view);
-  void *(*metal_get_layer)(VYR_VideoDevice *device, void *view);
   int (*wait_event_timeout)(VYR_VideoDevice *device, int64_t timeout);
   void (*send_wakeup_event)(VYR_VideoDevice *device, VYR_Window *window);
   void (*pump_events)(VYR_VideoDevice *device);
   bool (*suspend_screen_saver)(VYR_VideoDevice *device);
-  bool (*start_text_input)(VYR_VideoDevice *device, VYR_Window *window, VYR_PropertiesID properties);
-  bool (*stop_text_input)(VYR_VideoDevice *device, VYR_Window *window);
-  bool (*update_text_input_area)(VYR_VideoDevice *device, VYR_Window *window);
-  bool (*text_input_request)(VYR_VideoDevice *device, VYR_Window *window);
-  bool (*has_screen_keyboard_support)(VYR_VideoDevice *device);
-  void (*show_screen_keyboard)(VYR_VideoDevice *device, VYR_Window *window, VYR_PropertiesID properties);
-  void (*hide_screen_keyboard)(VYR_VideoDevice *device, VYR_Window *window);
-  void (*update_text_input_properties)(VYR_VideoDevice *device, VYR_Window *window, VYR_PropertiesID properties);
-  char **(*get_text_mime_types)(VYR_VideoDevice *device, size_t *count);
-  bool (*set_clipboard_data)(VYR_VideoDevice *device);
-  void *(*get_clipboard_data)(VYR_VideoDevice *device, const char *mime_type, size_t *size);
-  bool (*has_clipboard_data)(VYR_VideoDevice *device, const char *mime_type);
-  bool (*set_clipboard_text)(VYR_VideoDevice *device, const char *text);
-  char *(*get_clipboard_text)(VYR_VideoDevice *device);
-  bool (*has_clipboard_text)(VYR_VideoDevice *device);
-  bool (*set_primary_selection_text)(VYR_VideoDevice *device, const char *text);
-  char *(*get_primary_selection_text)(VYR_VideoDevice *device);
-  bool (*has_primary_selection_text)(VYR_VideoDevice *device);
   bool (*show_message_box)(VYR_VideoDevice *device, const VYR_MessageBoxData *data, int *button);
   bool (*set_window_hit_test)(VYR_Window *window, bool enabled);
-  void (*accept_drag_and_drop)(VYR_Window *window, bool accept);
   void (*window_point_action)(VYR_Window *window, int x, int y);
 
   VYR_ThreadID thread_id;
@@ -191,31 +145,10 @@ struct VYR_VideoDevice {
   VYR_Window *windows;
   VYR_Window *grabbed_window;
   VYR_WindowID background_focus_window_id;
-  uint32_t clipboard_sequence;
-  const void *(*clipboard_callback)(void *userdata, const char *mime_type, size_t *size);
-  void (*clipboard_cleanup)(void *userdata);
-  void *clipboard_userdata;
-  char **clipboard_mime_types;
-  int num_clipboard_mime_types;
-  char *primary_selection_text;
   bool setting_display_mode;
   uint32_t quirks;
   int system_theme;
-  bool screen_keyboard_shown;
   bool quitting;
-  int gl_config[28];
-  int gl_library_refcount;
-  void *gl_library_handle;
-  char gl_library_path[256];
-  void *egl_platform_attrib_callback, *egl_surface_attrib_callback, *egl_context_attrib_callback;
-  void *egl_attrib_callback_userdata;
-  VYR_Window *current_gl_window;
-  VYR_GLContext current_gl_context;
-  VYR_TLSID current_gl_window_tls, current_gl_context_tls;
-  bool gl_allow_no_window;
-  void *vulkan_get_instance_proc_addr;
-  int vulkan_library_refcount;
-  char vulkan_library_path[256];
   void *driver_data;
   void (*free_device)(VYR_VideoDevice *device);
 };
@@ -247,30 +180,16 @@ inline bool VideoNotStarted() { return VYR_SetError("Video subsystem has not bee
 // The check at the start of every window function; false with an error.
 bool CheckWindow(VYR_Window *window);
 
-// What the event senders (events/events_p.h) tell the video core, after the window's record was brought up to date.
-void VYR_OnWindowShown(VYR_Window *window);
-void VYR_OnWindowHidden(VYR_Window *window);
-void VYR_OnWindowMoved(VYR_Window *window);
-void VYR_OnWindowResized(VYR_Window *window);
-void VYR_OnWindowPixelSizeChanged(VYR_Window *window);
-void VYR_OnWindowDisplayChanged(VYR_Window *window);
-void VYR_OnWindowMinimized(VYR_Window *window);
-void VYR_OnWindowMaximized(VYR_Window *window);
-void VYR_OnWindowRestored(VYR_Window *window);
-void VYR_OnWindowEnter(VYR_Window *window);
-void VYR_OnWindowLeave(VYR_Window *window);
-void VYR_OnWindowFocusGained(VYR_Window *window);
-void VYR_OnWindowFocusLost(VYR_Window *window);
-void VYR_OnDisplayAdded();
-void VYR_OnDisplayMoved();
-
-// What they ask of it.
+void VYR_OnWindowResized(VYR_Window *window);  // brings in line what depends on its size
 void VYR_CheckWindowPixelSizeChanged(VYR_Window *window);
 void VYR_UpdateWindowGrab(VYR_Window *window);
 int VYR_IsShowingMessageBox();  // how many are shown
-bool VYR_HasActiveTrays();
-void VYR_CancelClipboardData(uint32_t sequence);  // 0: whatever is offered
-bool VYR_SaveClipboardMimeTypes(const char *const *types, size_t count);
+
+// What the menu of a window can do elsewhere in the library. library/subsystems.cpp fills it in.
+struct MenuActions {
+  void (*mute_sound)(bool muted);
+};
+extern const MenuActions kMenuActions;
 
 // The renderers that draw into a window, for its end.
 bool VYR_AddWindowRenderer(VYR_Window *window, VYR_Renderer *renderer);

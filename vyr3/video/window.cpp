@@ -97,11 +97,10 @@ VYR_PropertiesID VYR_GetWindowProperties(VYR_Window *window) {
   return window->props;
 }
 
-void *VYR_GetWindowICCProfile(VYR_Window *window, size_t *size) {
-  VYR_VideoDevice *device = VYR_GetVideoDevice();
-  if (!device) return VideoNotStarted(), nullptr;
-  if (!device->get_window_icc_profile) return NotSupported(), nullptr;
-  return CheckWindow(window) ? device->get_window_icc_profile(device, window, size) : nullptr;
+// No driver knows profiles.
+void *VYR_GetWindowICCProfile(VYR_Window *, size_t *) {
+  if (!VYR_GetVideoDevice()) return VideoNotStarted(), nullptr;
+  return NotSupported(), nullptr;
 }
 
 // High dynamic range.

@@ -107,17 +107,13 @@ bool VYR_FlashWindow(VYR_Window *window, VYR_FlashOperation operation) {
   return device->flash_window ? device->flash_window(device, window, operation) : NotSupported();
 }
 
-static bool ShowProgress(VYR_Window *window) {
-  VYR_VideoDevice *device = VYR_GetVideoDevice();
-  return !device->set_window_progress ||
-         device->set_window_progress(device, window, window->progress_state, window->progress_value);
-}
+// No driver shows progress yet: it is only remembered.
 
 bool VYR_SetWindowProgressState(VYR_Window *window, VYR_ProgressState state) {
   if (!CheckTopLevelWindow(window)) return false;
   if (state < VYR_PROGRESS_STATE_NONE || state > VYR_PROGRESS_STATE_ERROR) return InvalidParameter("state");
   window->progress_state = state;
-  return ShowProgress(window);
+  return true;
 }
 VYR_ProgressState VYR_GetWindowProgressState(VYR_Window *window) {
   return CheckTopLevelWindow(window) ? window->progress_state : VYR_PROGRESS_STATE_INVALID;
@@ -126,7 +122,7 @@ VYR_ProgressState VYR_GetWindowProgressState(VYR_Window *window) {
 bool VYR_SetWindowProgressValue(VYR_Window *window, float value) {
   if (!CheckTopLevelWindow(window)) return false;
   window->progress_value = Fraction(value);
-  return ShowProgress(window);
+  return true;
 }
 float VYR_GetWindowProgressValue(VYR_Window *window) {
   return CheckTopLevelWindow(window) ? window->progress_value : -1;

@@ -183,7 +183,6 @@ VYR_Window *VYR_CreateWindowWithProperties(VYR_PropertiesID properties) {
   if (!device) return nullptr;
   WindowRequest request = ReadRequest(properties);
   if (!CheckType(device, &request)) return nullptr;
-  if (device->pre_create_window) device->pre_create_window(device, request.flags & kTypeFlags);
   ChoosePlace(&request);
   if (!ChooseGraphics(device, &request)) return nullptr;
 

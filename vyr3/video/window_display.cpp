@@ -124,16 +124,8 @@ void VYR_CheckWindowDisplayChanged(VYR_Window *window) {
   if (!ref.Gone()) VYR_SendWindowEvent(window, VYR_EVENT_WINDOW_DISPLAY_CHANGED, int(display), 0);
 }
 
-void VYR_OnDisplayAdded() {
-  VYR_VideoDevice *device = VYR_GetVideoDevice();
-  if (device && !(device->quirks & kQuirkNoDisplayRecheck)) ForEachWindow(VYR_CheckWindowDisplayChanged);
-}
-
 void VYR_CheckWindowDisplayScaleChanged(VYR_Window *window) {
-  VYR_VideoDevice *device = VYR_GetVideoDevice();
-  float scale = device->get_window_content_scale
-                    ? device->get_window_content_scale(device, window)
-                    : VYR_GetWindowPixelDensity(window) * VYR_GetDisplayContentScale(window->last_display_id);
+  float scale = VYR_GetWindowPixelDensity(window) * VYR_GetDisplayContentScale(window->last_display_id);
   if (scale == window->display_scale) return;
   window->display_scale = scale;
   VYR_SendWindowEvent(window, VYR_EVENT_WINDOW_DISPLAY_SCALE_CHANGED, 0, 0);

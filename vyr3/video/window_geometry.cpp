@@ -195,11 +195,8 @@ static float DensityOf(VYR_Window *window) {
 
 bool VYR_GetWindowSizeInPixels(VYR_Window *window, int *w, int *h) {
   if (!CheckWindow(window)) return false;
-  VYR_VideoDevice *device = VYR_GetVideoDevice();
   int pixel_w = window->w, pixel_h = window->h;
-  if (device->get_window_size_in_pixels) {
-    device->get_window_size_in_pixels(device, window, &pixel_w, &pixel_h);
-  } else if (float density = DensityOf(window); density != 1) {
+  if (float density = DensityOf(window); density != 1) {
     pixel_w = SaturateToInt<int>(ceilf(float(pixel_w) * density));
     pixel_h = SaturateToInt<int>(ceilf(float(pixel_h) * density));
   }

@@ -32,6 +32,11 @@ void UnloadGraphics(VYR_WindowFlags flags) {
   if (flags & VYR_WINDOW_VULKAN) VYR_Vulkan_UnloadLibrary();
 }
 
+void ChangeGraphics(VYR_Window *window, VYR_WindowFlags graphics) {
+  UnloadGraphics(window->flags);
+  window->flags = (window->flags & ~kGraphicsFlags) | graphics;
+}
+
 static bool CheckGraphics(VYR_WindowFlags flags) {
   if (IsConflict(flags & kGraphicsFlags)) return VYR_SetError("Conflicting window flags specified");
   return CheckGraphicsSupport(VYR_GetVideoDevice(), flags);

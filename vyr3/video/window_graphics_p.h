@@ -16,3 +16,6 @@ bool CheckGraphicsSupport(const VYR_VideoDevice *device, VYR_WindowFlags flags);
 // The libraries behind the flags.
 bool LoadGraphics(VYR_WindowFlags flags);  // false with an error, and nothing is loaded
 void UnloadGraphics(VYR_WindowFlags flags);
+
+// Makes the window one for another interface, whose library is loaded, and unloads that of the former one.
+void ChangeGraphics(VYR_Window *window, VYR_WindowFlags graphics);

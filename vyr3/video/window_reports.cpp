@@ -13,16 +13,18 @@
 #include "events/keyboard_p.h"
 #include "events/main_callbacks_p.h"
 #include "events/mouse_p.h"
+#include "events/video_hooks_p.h"
 #include "events/window_ref_p.h"
+#include "tray_p.h"
 #include "window_p.h"
 
-void VYR_OnWindowShown(VYR_Window *window) {
+static void VYR_OnWindowShown(VYR_Window *window) {
   // Cleared first: it may hide again at once, and then others wait.
   const VYR_WindowFlags flags = std::exchange(window->pending_flags, 0);
   if (!IsPopup(window)) VYR_ApplyWindowFlags(window, flags);
 }
 
-void VYR_OnWindowHidden(VYR_Window *window) {
+static void VYR_OnWindowHidden(VYR_Window *window) {
   window->pending_flags |= window->flags & (VYR_WINDOW_MAXIMIZED | VYR_WINDOW_FULLSCREEN);
   const WindowRef ref(window);
   VYR_UpdateFullscreenMode(window, kLeaveFullscreen, false);
@@ -32,7 +34,7 @@ void VYR_OnWindowHidden(VYR_Window *window) {
 
 static bool ChecksDisplay() { return !(VYR_GetVideoDevice()->quirks & kQuirkNoDisplayRecheck); }
 
-void VYR_OnWindowMoved(VYR_Window *window) {
+static void VYR_OnWindowMoved(VYR_Window *window) {
   if (ChecksDisplay()) VYR_CheckWindowDisplayChanged(window);
 }
 
@@ -50,7 +52,7 @@ void VYR_OnWindowResized(VYR_Window *window) {
   }
 }
 
-void VYR_OnWindowPixelSizeChanged(VYR_Window *window) { window->surface_valid = false; }
+static void VYR_OnWindowPixelSizeChanged(VYR_Window *window) { window->surface_valid = false; }
 
 // An exclusive mode that the new display has not gives way to its desktop mode.
 static void MatchFullscreenMode(VYR_Window *window) {
@@ -62,7 +64,7 @@ static void MatchFullscreenMode(VYR_Window *window) {
   if (!match || mode.w != wanted.w || mode.h != wanted.h) mode = {};
 }
 
-void VYR_OnWindowDisplayChanged(VYR_Window *window) {
+static void VYR_OnWindowDisplayChanged(VYR_Window *window) {
   const WindowRef ref(window);
   if (window->update_fullscreen_on_display_changed && window->flags & VYR_WINDOW_FULLSCREEN) {
     MatchFullscreenMode(window);
@@ -72,21 +74,14 @@ void VYR_OnWindowDisplayChanged(VYR_Window *window) {
   if (ref.Get()) VYR_CheckWindowPixelSizeChanged(window);
 }
 
-void VYR_OnWindowMinimized(VYR_Window *window) {
+static void VYR_OnWindowMinimized(VYR_Window *window) {
   if (window->flags & VYR_WINDOW_FULLSCREEN) VYR_UpdateFullscreenMode(window, kLeaveFullscreen, false);
 }
-void VYR_OnWindowMaximized(VYR_Window *) {}
-void VYR_OnWindowRestored(VYR_Window *window) {
+static void VYR_OnWindowRestored(VYR_Window *window) {
   if (window->flags & VYR_WINDOW_FULLSCREEN) VYR_UpdateFullscreenMode(window, kEnterFullscreen, false);
 }
 
-void VYR_OnWindowEnter(VYR_Window *window) {
-  VYR_VideoDevice *device = VYR_GetVideoDevice();
-  if (device->on_window_enter) device->on_window_enter(device, window);
-}
-void VYR_OnWindowLeave(VYR_Window *) {}
-
-void VYR_OnWindowFocusGained(VYR_Window *window) {
+static void VYR_OnWindowFocusGained(VYR_Window *window) {
   const WindowRef ref(window);
   if (VYR_MouseRelativeModeEnabled()) VYR_SetMouseFocus(window);
   if (ref.Get()) VYR_UpdateWindowGrab(window);
@@ -99,7 +94,7 @@ static bool MinimizesOnFocusLoss(const VYR_Window *window) {
   return window->fullscreen_exclusive && !(VYR_GetVideoDevice()->quirks & kQuirkEmulatedModes);
 }
 
-void VYR_OnWindowFocusLost(VYR_Window *window) {
+static void VYR_OnWindowFocusLost(VYR_Window *window) {
   VYR_UpdateWindowGrab(window);
   if (MinimizesOnFocusLoss(window)) VYR_MinimizeWindow(window);
 }
@@ -111,6 +106,49 @@ void VYR_CheckWindowPixelSizeChanged(VYR_Window *window) {
   VYR_SendWindowEvent(window, VYR_EVENT_WINDOW_PIXEL_SIZE_CHANGED, w, h);
   if (ref.Get()) VYR_CheckWindowDisplayScaleChanged(window);
 }
+
+static void OnWindowEvent(VYR_Window *window, uint32_t type) {
+  switch (type) {
+    case VYR_EVENT_WINDOW_SHOWN:
+      return VYR_OnWindowShown(window);
+    case VYR_EVENT_WINDOW_HIDDEN:
+      return VYR_OnWindowHidden(window);
+    case VYR_EVENT_WINDOW_MOVED:
+      return VYR_OnWindowMoved(window);
+    case VYR_EVENT_WINDOW_RESIZED:
+      return VYR_OnWindowResized(window);
+    case VYR_EVENT_WINDOW_PIXEL_SIZE_CHANGED:
+      return VYR_OnWindowPixelSizeChanged(window);
+    case VYR_EVENT_WINDOW_MINIMIZED:
+      return VYR_OnWindowMinimized(window);
+    case VYR_EVENT_WINDOW_RESTORED:
+      return VYR_OnWindowRestored(window);
+    case VYR_EVENT_WINDOW_FOCUS_GAINED:
+      return VYR_OnWindowFocusGained(window);
+    case VYR_EVENT_WINDOW_FOCUS_LOST:
+      return VYR_OnWindowFocusLost(window);
+    case VYR_EVENT_WINDOW_DISPLAY_CHANGED:
+      return VYR_OnWindowDisplayChanged(window);
+  }
+}
+
+static void OnDisplayEvent(uint32_t type) {
+  if (type == VYR_EVENT_DISPLAY_MOVED) VYR_UpdateDesktopArea();
+  if (type == VYR_EVENT_DISPLAY_ADDED && VYR_GetVideoDevice() && ChecksDisplay())
+    ForEachWindow(VYR_CheckWindowDisplayChanged);
+}
+
+const VideoHooks kVideoHooks = {
+    .on_window_event = OnWindowEvent,
+    .on_display_event = OnDisplayEvent,
+    .check_pixel_size = VYR_CheckWindowPixelSizeChanged,
+    .update_grab = VYR_UpdateWindowGrab,
+    .minimize_window = VYR_MinimizeWindow,
+    .message_boxes = VYR_IsShowingMessageBox,
+    .has_trays = VYR_HasActiveTrays,
+    .cancel_clipboard_data = VYR_CancelClipboardData,
+    .save_clipboard_mime_types = VYR_SaveClipboardMimeTypes,
+};
 
 void VYR_SendWindowExposedOrIterate(VYR_Window *window) {
   if (VYR_HasMainCallbacks()) {

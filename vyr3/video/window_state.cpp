@@ -150,8 +150,6 @@ void VYR_ApplyWindowFlags(VYR_Window *window, VYR_WindowFlags flags) {
 
 void VYR_FinishWindowCreation(VYR_Window *window, VYR_WindowFlags flags) {
   const WindowRef ref(window);
-  VYR_VideoDevice *device = VYR_GetVideoDevice();
-  if (device->accept_drag_and_drop) device->accept_drag_and_drop(window, DropEventsEnabled());
   if (window->flags & VYR_WINDOW_EXTERNAL) return;
   if (!IsPopup(window)) VYR_ApplyWindowFlags(window, flags);
   if (!(flags & VYR_WINDOW_HIDDEN) && !ref.Gone()) VYR_ShowWindow(window);

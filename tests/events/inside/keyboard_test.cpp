@@ -85,6 +85,7 @@ TEST_F(Keyboard, KeymapsFallBackToFewerModifiers) {
 
 TEST_F(Keyboard, FrenchDigitsAndForeignLetters) {
   VYR_Keymap *french = VYR_CreateKeymap(false), *russian = VYR_CreateKeymap(false);
+  VYR_Keymap *greek = VYR_CreateKeymap(false);
   constexpr uint32_t row[] = {'&', 0xE9, '"', '\'', '(', '-', 0xE8, '_', 0xE7, 0xE0};
   for (uint32_t i = 0; i < 10; ++i) {
     VYR_SetKeymapEntry(french, VYR_SCANCODE_1 + i, 0, row[i]);
@@ -101,6 +102,12 @@ TEST_F(Keyboard, FrenchDigitsAndForeignLetters) {
   EXPECT_EQ(KeycodeFor(VYR_SCANCODE_A), uint32_t('a'));
   VYR_SetHint("VYR_KEYCODE_OPTIONS", "none");
   EXPECT_EQ(KeycodeFor(VYR_SCANCODE_A), 0x430u);
+  // The system may have no code for such letters.
+  for (uint32_t i = 0; i < 26; ++i) VYR_SetKeymapEntry(greek, VYR_SCANCODE_A + i, 0, 0);
+  VYR_SetHint("VYR_KEYCODE_OPTIONS", nullptr);
+  VYR_SetKeymap(greek, false);
+  EXPECT_EQ(KeycodeFor(VYR_SCANCODE_S), uint32_t('s'));
+  VYR_DestroyKeymap(greek);
   VYR_DestroyKeymap(russian);
   VYR_DestroyKeymap(french);
   EXPECT_EQ(KeycodeFor(VYR_SCANCODE_2), uint32_t('2'));

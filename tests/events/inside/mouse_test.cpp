@@ -111,6 +111,9 @@ TEST_F(MouseTest, HoldingAButtonCaptures) {
   Move(-50, 500);
   EXPECT_EQ(Motions().back().motion.x, -50);
   Press(1, false);
+  Move(-50, 600);
+  EXPECT_EQ(Mouse()->x, 0);
+  EXPECT_EQ(Mouse()->y, 99) << "inside again";
   EXPECT_EQ(Asked(), "release ");
   EXPECT_FALSE(VYR_CaptureMouse(true));
   EXPECT_STREQ(VYR_GetError(), "No window has focus");

@@ -4,29 +4,40 @@
 #include <proto/workbench.h>
 #include <vyr3/timer.h>
 
+#include <utility>
+
 #include "events/keyboard_p.h"
 #include "morphos_p.h"
 
 void MOS_HandleActivation(VYR_VideoDevice *device, VYR_Window *window, bool active) {
   MOS_TRACE("Window %p activation %d relative=%d", static_cast<void *>(window), active, VYR_MouseRelativeModeEnabled());
-  const WindowRef ref(window);
   if (active) {
     MOS_SyncModifiers(PeekQualifier());
     if (window->flags & VYR_WINDOW_HIDDEN) return;
     // The message may be old: a window that opened since has the keyboard now.
-    const Window *focus = SystemWindow(VYR_GetKeyboardFocus());
-    if (!focus || !(focus->Flags & WFLG_WINDOWACTIVE)) VYR_SetKeyboardFocus(window);
+    const VYR_Window *focus = VYR_GetKeyboardFocus();
+    const Window *win = SystemWindow(focus);
+    const bool left = focus && focus->id == DriverData(device)->deactivated_window;
+    DriverData(device)->deactivated_window = 0;
+    if (left || !win || !(win->Flags & WFLG_WINDOWACTIVE)) VYR_SetKeyboardFocus(window);
     return;
   }
-  const bool grabs = DriverData(window)->grab_wanted;  // until it has lost the focus
-  if (VYR_GetKeyboardFocus() == window && !VYR_MouseRelativeModeEnabled()) VYR_SetKeyboardFocus(nullptr);
-  MOS_WindowData *data = DriverData(ref.Get());
-  if (!data) return;
-  if (grabs && data->win && VYR_GetTicks() < data->reactivate_until) {
+  if (VYR_GetKeyboardFocus() == window && !VYR_MouseRelativeModeEnabled())
+    DriverData(device)->deactivated_window = window->id;
+  MOS_WindowData *data = DriverData(window);
+  if (data->grab_wanted && data->win && VYR_GetTicks() < data->reactivate_until) {
     MOS_TRACE("activation lost right after re-creation -> re-activating");
     ActivateWindow(data->win);
   }
   data->reactivate_until = 0;
+}
+
+void MOS_LeaveDeactivatedWindow(MOS_VideoData *driver) {
+  const VYR_WindowID left = std::exchange(driver->deactivated_window, 0);
+  VYR_Window *focus = VYR_GetKeyboardFocus();
+  if (!left || !focus || focus->id != left) return;
+  const Window *win = SystemWindow(focus);
+  if (!win || !(win->Flags & WFLG_WINDOWACTIVE)) VYR_SetKeyboardFocus(nullptr);
 }
 
 void MOS_HandleBrokerMessages(VYR_VideoDevice *device) {
@@ -50,7 +61,9 @@ static void TakeDrop(const AppMessage *message, const WindowRef &window) {
     if (!argument.lock || !NameFromLock(argument.lock, path, sizeof path)) continue;
     if (argument.name && *argument.name && !AddPart(path, argument.name, sizeof path)) continue;
     MOS_TRACE("VYR_SendDropfile : '%s'", path);
-    VYR_SendDropPosition(window.Get(), message->mouse_x, message->mouse_y);
+    const Window *win = SystemWindow(window.Get());  // the message counts from its border
+    VYR_SendDropPosition(window.Get(), float(message->mouse_x - (win ? win->BorderLeft : 0)),
+                         float(message->mouse_y - (win ? win->BorderTop : 0)));
     if (window.Get()) VYR_SendDropfile(window.Get(), nullptr, path);
   }
   if (window.Get()) VYR_SendDropComplete(window.Get());

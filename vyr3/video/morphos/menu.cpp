@@ -2,7 +2,6 @@
 #include <proto/gadtools.h>
 #include <vyr3/init.h>
 
-#include "audio/ahi/ahi_p.h"
 #include "morphos_p.h"
 
 enum MenuChoice : intptr_t { kProject = 16, kAbout = 17, kIconify = 19, kQuit = 20, kMuteSound = 21 };
@@ -69,6 +68,6 @@ void MOS_HandleMenu(VYR_VideoDevice *device, VYR_Window *window, uint16_t code) 
       VYR_SendWindowEvent(window, VYR_EVENT_WINDOW_CLOSE_REQUESTED, 0, 0);
       return;
     case kMuteSound:
-      return MOS_SetAudioMuted(item->Flags & CHECKED);
+      return kMenuActions.mute_sound(item->Flags & CHECKED);
   }
 }

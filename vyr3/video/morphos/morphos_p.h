@@ -59,8 +59,9 @@ struct MOS_VideoData {
   bool custom_screen_3d = false;
   VYR_Cursor *shown_cursor = nullptr;  // null: hidden
   PointerTracker tracker = {};
-  float mouse_x = 0, mouse_y = 0;  // on the screen
-  HeldButton buttons[5] = {};      // by number
+  float mouse_x = 0, mouse_y = 0;       // on the screen
+  HeldButton buttons[5] = {};           // by number
+  VYR_WindowID deactivated_window = 0;  // that had the keyboard, until all messages of the pump are read
   int screensaver_suspend_count = 0;
   WorkbenchClient *workbench_client = nullptr;
   DiskObject *default_icon = nullptr;
@@ -213,6 +214,7 @@ constexpr uint32_t kBreakSignals = 0xF000;  // CTRL-C to CTRL-F
 
 // desktop.cpp: what the rest of the desktop tells the program
 void MOS_HandleActivation(VYR_VideoDevice *device, VYR_Window *window, bool active);
+void MOS_LeaveDeactivatedWindow(MOS_VideoData *driver);  // takes the keyboard from it, if no other window got it
 void MOS_HandleBrokerMessages(VYR_VideoDevice *device);
 void MOS_CheckWBEvents(VYR_VideoDevice *device);
 void MOS_HandleScreenNotify(VYR_VideoDevice *device);

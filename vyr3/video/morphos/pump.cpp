@@ -149,6 +149,7 @@ static void PumpWindows(VYR_VideoDevice *device) {
     if (hand.message) ReplyMsg(hand.message);
     ReleaseLostButtons(driver);
   }
+  MOS_LeaveDeactivatedWindow(driver);
   if (VYR_Window *focus = VYR_GetMouseFocus())
     MOS_TrackPointer(driver, DriverData(focus));
   else
