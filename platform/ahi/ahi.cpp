@@ -43,7 +43,7 @@ struct Output {
   std::atomic<uint64_t> gaps = 0;
 
   Output() {
-    if (const char *path = getenv("MORPHOS_SOUND")) play_to = path;
+    if (const char *path = secure_getenv("MORPHOS_SOUND")) play_to = path;
   }
 };
 Output &output = *new Output;  // never destroyed: libraries are closed while the program ends
@@ -122,7 +122,6 @@ class Unit {
   // The thread's own.
   std::thread thread_;
   std::unique_ptr<HostSound> host_;
-  SoundFormat host_format_ = {};                 // that the sound system was asked for, perhaps in vain
   bool silent_ = true;                           // no sound came right after the last one
   uint64_t end_ = 0;                             // of the last sound
   uint64_t recording_since_ = 0, recorded_ = 0;  // recorded_ counts frames
@@ -168,6 +167,7 @@ void Unit::Abort(AHIRequest *request) {
 }
 
 void Unit::Run() {
+  RunInRealTime();
   std::unique_lock guard(lock_);
   for (;;) {
     changed_.wait(guard, [this] { return closing_ || !requests_.empty(); });
@@ -227,12 +227,12 @@ int8_t Unit::Play(AHIRequest *request, const SoundFormat &format) {
   std::vector<uint8_t> samples(frames * format.FrameSize());
   auto render = format.bits == 32 ? Render<int32_t> : format.bits == 16 ? Render<int16_t> : Render<int8_t>;
   render(request, frames, format.channels, order, samples.data());
-  if (!to_file && host_format_ != format) {
+  if (!to_file && !(host_ && host_->format == format)) {
     host_.reset();
     host_ = HostSound::Open(format, false);
-    host_format_ = format;
   }
   if (!to_file && UseHost<&HostSound::Play>(samples.data(), frames)) {
+    end_ = Now();
     request->actual = request->length;
     return Aborted() ? IOERR_ABORTED : 0;
   }
@@ -243,14 +243,13 @@ int8_t Unit::Play(AHIRequest *request, const SoundFormat &format) {
   return whole ? 0 : IOERR_ABORTED;
 }
 
-// In short steps, so that an abort doesn't wait for long. False without a sound system, and when it is gone.
+// In short steps, so that an abort doesn't wait for long. False without a sound system.
 template <auto Transfer, class Byte>
 bool Unit::UseHost(Byte *samples, size_t frames) {
   if (!host_) return false;
   size_t step = host_->format.frequency / 100 + 1;
   for (size_t done = 0; done < frames && !Aborted(); done += step)
-    if (!(*host_.*Transfer)(samples + done * host_->format.FrameSize(), std::min(step, frames - done)))
-      return host_.reset(), false;
+    if (!(*host_.*Transfer)(samples + done * host_->format.FrameSize(), std::min(step, frames - done))) return false;
   return true;
 }
 

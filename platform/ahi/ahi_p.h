@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <cstdio>
 #include <memory>
+#include <thread>
 #include <vector>
 
 inline namespace morphos {
@@ -42,18 +43,23 @@ struct WavSound {
   void Copy(uint64_t position, size_t count, const SoundFormat &to, void *frames) const;
 };
 
-// The machine's sound system, with one sound to play or one recording. One thread at a time.
+// The machine's sound system, with one sound to play or one recording. It may go, come back, or never answer: so a
+// thread talks to it that can be left behind. One thread at a time.
 class HostSound {
  public:
-  static std::unique_ptr<HostSound> Open(const SoundFormat &format, bool recording);  // null without one
-  ~HostSound();
-  // Both wait as long as the sound takes. False when the system can't any longer.
+  static std::unique_ptr<HostSound> Open(const SoundFormat &format, bool recording);  // null without its library
+  ~HostSound();                                                                       // lets the sound end
+  // Both wait as long as the sound takes. False while there is no sound system.
   bool Play(const uint8_t *frames, size_t count);
   bool Record(uint8_t *frames, size_t count);  // in the machine's byte order
   const SoundFormat format;
 
  private:
-  HostSound(const SoundFormat &format, void *stream) : format(format), stream_(stream) {}
-  void *stream_;
+  struct Talk;
+  HostSound(const SoundFormat &format, bool recording);
+  bool IsBusy() const;  // still with what it was given long ago
+  bool Do(size_t count);
+  std::shared_ptr<Talk> talk_;
+  std::thread thread_;
 };
 }  // namespace morphos

@@ -1,7 +1,15 @@
 // The machine's sound system: ALSA, if its library is there when the program runs.
 #include <dlfcn.h>
 
+#include <algorithm>
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+#include <system_error>
+#include <utility>
+
 #include "platform/ahi/ahi_p.h"
+#include "platform/exec/inside.h"
 
 inline namespace morphos {
 namespace {
@@ -17,7 +25,7 @@ struct Alsa {
   int (*open)(void **stream, const char *name, int direction, int mode);
   int (*set_params)(void *stream, int format, int access, unsigned channels, unsigned rate, int resample,
                     unsigned latency);
-  long (*write)(void *stream, const void *frames, unsigned long count);
+  long (*write)(void *stream, void *frames, unsigned long count);
   long (*read)(void *stream, void *frames, unsigned long count);
   int (*recover)(void *stream, int error, int silent);
   int (*start)(void *stream);
@@ -47,8 +55,7 @@ const Alsa &GetAlsa() {
 }
 
 // Calls until all frames are through; a gap is repaired once for each call.
-template <class Transfer, class Byte>
-bool TransferAll(void *stream, Transfer transfer, Byte *frames, size_t count, size_t frame_size) {
+bool TransferAll(void *stream, decltype(Alsa::read) transfer, uint8_t *frames, size_t count, size_t frame_size) {
   while (count) {
     long done = transfer(stream, frames, count);
     if (done < 0 && !GetAlsa().recover(stream, int(done), 1)) done = transfer(stream, frames, count);
@@ -58,34 +65,110 @@ bool TransferAll(void *stream, Transfer transfer, Byte *frames, size_t count, si
   }
   return true;
 }
-}  // namespace
 
-std::unique_ptr<HostSound> HostSound::Open(const SoundFormat &format, bool recording) {
+using Clock = std::chrono::steady_clock;
+constexpr std::chrono::seconds kPatience(1);  // with a sound system that doesn't answer, and until the next try
+
+void *Connect(const SoundFormat &format, bool recording, bool real_time) {
   const Alsa &alsa = GetAlsa();
   void *stream;
-  if (!alsa.ready || alsa.open(&stream, "default", recording ? kCapture : kPlayback, 0) < 0) return nullptr;
+  if (alsa.open(&stream, "default", recording ? kCapture : kPlayback, 0) < 0) return nullptr;
   constexpr bool kBigEndian = __BYTE_ORDER__ == __ORDER_BIG_ENDIAN__;
   int wide = recording && kBigEndian ? kSigned32BE : kSigned32LE;
   int samples = format.bits == 8 ? kSigned8 : format.bits == 32 ? wide : wide - kSigned32LE + kSigned16LE;
-  constexpr unsigned kLatency = 40000;  // microseconds; a recording may wait longer for its reader
-  if (alsa.set_params(stream, samples, kInterleaved, format.channels, format.frequency, 1,
-                      recording ? kLatency * 8 : kLatency) < 0) {
+  // Microseconds. A thread that may have to wait for the processor needs more, and so does a recording's reader.
+  const unsigned latency = recording ? 320000 : real_time ? 40000 : 65000;
+  if (alsa.set_params(stream, samples, kInterleaved, format.channels, format.frequency, 1, latency) < 0) {
     alsa.close(stream);
     return nullptr;
   }
   if (recording) alsa.start(stream);
-  return std::unique_ptr<HostSound>(new HostSound(format, stream));
+  return stream;
+}
+}  // namespace
+
+// Belongs to both sides.
+struct HostSound::Talk {
+  const SoundFormat format;
+  const bool recording;
+  std::mutex lock;  // guards what follows; while frames are wanted, they are the thread's
+  std::condition_variable changed;
+  std::vector<uint8_t> frames;
+  size_t wanted = 0;  // how many frames to play or record; 0 when that is done
+  bool good = false;  // whether it worked
+  bool closing = false, ended = false;
+
+  void Run();
+};
+
+void HostSound::Talk::Run() {
+  const bool real_time = RunInRealTime();
+  void *stream = nullptr;
+  Clock::time_point next_try = {};
+  std::unique_lock guard(lock);
+  while (changed.wait(guard, [this] { return closing || wanted; }), wanted) {
+    guard.unlock();
+    if (!stream && Clock::now() >= next_try) {
+      stream = Connect(format, recording, real_time);
+      next_try = Clock::now() + kPatience;
+    }
+    const bool done = stream && TransferAll(stream, recording ? GetAlsa().read : GetAlsa().write, frames.data(), wanted,
+                                            format.FrameSize());
+    if (stream && !done) GetAlsa().close(std::exchange(stream, nullptr));
+    guard.lock();
+    good = done;
+    wanted = 0;
+    changed.notify_all();
+  }
+  guard.unlock();
+  if (stream) GetAlsa().drain(stream), GetAlsa().close(stream);
+  guard.lock();
+  ended = true;
+  changed.notify_all();
 }
 
+std::unique_ptr<HostSound> HostSound::Open(const SoundFormat &format, bool recording) try {
+  return std::unique_ptr<HostSound>(GetAlsa().ready ? new HostSound(format, recording) : nullptr);
+} catch (const std::system_error &) {
+  return nullptr;  // no more threads
+}
+
+HostSound::HostSound(const SoundFormat &format, bool recording)
+    : format(format), talk_(new Talk{format, recording}), thread_([talk = talk_] { talk->Run(); }) {}
+
 HostSound::~HostSound() {
-  GetAlsa().drain(stream_);
-  GetAlsa().close(stream_);
+  std::unique_lock guard(talk_->lock);
+  talk_->closing = true;
+  talk_->changed.notify_all();
+  const bool ended = talk_->changed.wait_for(guard, kPatience, [this] { return talk_->ended; });
+  guard.unlock();
+  ended ? thread_.join() : thread_.detach();
+}
+
+// Whoever didn't answer in time isn't waited for again before it has.
+bool HostSound::Do(size_t count) {
+  std::unique_lock guard(talk_->lock);
+  talk_->wanted = count;
+  talk_->changed.notify_all();
+  return talk_->changed.wait_for(guard, kPatience, [this] { return !talk_->wanted; }) && talk_->good;
+}
+
+bool HostSound::IsBusy() const {
+  std::lock_guard guard(talk_->lock);
+  return talk_->wanted;
 }
 
 bool HostSound::Play(const uint8_t *frames, size_t count) {
-  return TransferAll(stream_, GetAlsa().write, frames, count, format.FrameSize());
+  if (IsBusy()) return false;
+  talk_->frames.assign(frames, frames + count * format.FrameSize());
+  return Do(count);
 }
+
 bool HostSound::Record(uint8_t *frames, size_t count) {
-  return TransferAll(stream_, GetAlsa().read, frames, count, format.FrameSize());
+  if (IsBusy()) return false;
+  talk_->frames.resize(count * format.FrameSize());
+  if (!Do(count)) return false;
+  std::copy(talk_->frames.begin(), talk_->frames.end(), frames);
+  return true;
 }
 }  // namespace morphos

@@ -22,7 +22,7 @@ struct Place {
 
 Place Find(const char *name);                     // in the system's words. The last part needn't exist.
 std::string SystemName(const std::string &host);  // the way back: "/tmp/.../a" may be "RAM:a"
-std::string ProgramFolder();
+std::string ProgramFolder();                      // "" if the host doesn't tell
 
 int32_t ErrorFrom(int hostError);  // errno to IoErr
 int HostErrorFrom(int32_t error);  // and back

@@ -4,13 +4,14 @@
 #include <dirent.h>
 #include <fcntl.h>
 #include <pwd.h>
+#include <sys/auxv.h>
 #include <sys/file.h>
 #include <sys/statvfs.h>
 #include <unistd.h>
 #include <strings.h>
 
+#include <algorithm>
 #include <cerrno>
-#include <climits>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
@@ -35,16 +36,25 @@ struct Paths {
   std::map<std::string, std::string, CaselessOrder> assigns;
   std::string ram;  // the folder of RAM:, made when first asked for; "" if there is no place for it
   bool asked_for_ram = false;
-  int ram_handle = -1;  // locked while this process lives
-  pid_t owner = 0;
+  int ram_handle = -1;           // locked while this process and those that it forked live
   std::set<std::string> filled;  // folders of ENV: that have their variables
 };
 Paths &paths = *new Paths;  // libraries are closed while the program ends
 
+// The host's variables that programs see, beside all that begin with "VYR".
+constexpr const char *kHostVariables[] = {"DEBUG_INVOCATION", "LANG", "LC_ALL", "LC_CTYPE", "LC_MESSAGES"};
+
+bool IsForPrograms(const std::string &name) {
+  return name.find('/') == name.npos &&
+         (!name.compare(0, 3, "VYR") ||
+          std::find(std::begin(kHostVariables), std::end(kHostVariables), name) != std::end(kHostVariables));
+}
+
 FileLock *Current() { return static_cast<FileLock *>(FindTask(nullptr)->current_directory); }
 
+// Nothing from a caller whose rights are not the program's.
 std::string Getenv(const char *name) {
-  const char *value = getenv(name);
+  const char *value = secure_getenv(name);
   return value ? value : "";
 }
 
@@ -88,7 +98,7 @@ bool MakeRam(const std::string &parent) {
     // Another program may have taken the folder for an abandoned one before it was locked.
     if (handle >= 0 && !flock(handle, LOCK_EX) && !lstat(folder.c_str(), &made)) {
       std::error_code error;
-      paths.ram = fs::canonical(folder, error).string(), paths.ram_handle = handle, paths.owner = getpid();
+      paths.ram = fs::canonical(folder, error).string(), paths.ram_handle = handle;
       mkdir((folder + "/ENV").c_str(), 0700);
       mkdir((folder + "/T").c_str(), 0700);
       return true;
@@ -101,14 +111,20 @@ bool MakeRam(const std::string &parent) {
 std::string RamFolder() {
   std::lock_guard guard(paths.lock);
   if (!std::exchange(paths.asked_for_ram, true))
-    for (std::string parent : {Getenv("TMPDIR"), std::string("/tmp"), std::string("/dev/shm")})
+    for (const std::string &parent : {Getenv("TMPDIR"), std::string("/tmp"), std::string("/dev/shm"),
+                                      Getenv("XDG_RUNTIME_DIR"), std::string("/var/tmp"), Getenv("HOME") + "/.cache"})
       if (!parent.empty() && MakeRam(parent)) break;
   return paths.ram;
 }
 
+// Forked programs share the folder, and its lock: the last one removes it.
 __attribute__((destructor)) void RemoveRam() {
+  if (paths.ram.empty()) return;
+  close(paths.ram_handle);
+  int handle = open(paths.ram.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
   std::error_code error;
-  if (!paths.ram.empty() && paths.owner == getpid()) fs::remove_all(paths.ram, error);
+  if (handle >= 0 && !flock(handle, LOCK_EX | LOCK_NB)) fs::remove_all(paths.ram, error);
+  if (handle >= 0) close(handle);
 }
 
 // What outlives the program lies in the user's folder for settings.
@@ -117,7 +133,7 @@ std::string SettingsFolder() {
   if (parent.empty() || parent[0] != '/') {
     std::string home = Getenv("HOME");
     if (home.empty()) {
-      passwd *user = getpwuid(getuid());
+      passwd *user = getpwuid(geteuid());
       if (!user || !user->pw_dir) return RamFolder() + "/ENVARC";  // nowhere that others could write to
       home = user->pw_dir;
     }
@@ -143,9 +159,9 @@ std::string Assigned(const std::string &name) {
   return "";
 }
 
-// ENV: starts as a copy of ENVARC:, a folder at a time, when a path first leads there. Variables of the host's
-// environment that begin with "VYR_" appear in ENV:VYR3 and its folders, where the library looks for settings: so
-// "VYR_NAME=value program" sets one for a single run.
+// ENV: starts as a copy of ENVARC:, a folder at a time, when a path first leads there. The host's variables for
+// programs appear in ENV:VYR3 and its folders, where the library looks for settings: so "VYR_NAME=value program" sets
+// one for a single run.
 void FillVariables(const std::string &folder) {
   std::lock_guard guard(paths.lock);
   std::string env = paths.ram + "/ENV", below;
@@ -165,11 +181,11 @@ void FillVariables(const std::string &folder) {
   }
   if (below.empty()) fs::create_directories(env + "/VYR3", error);
   if (strcasecmp((below + "/").substr(0, 6).c_str(), "/VYR3/")) return;
-  for (char **variable = environ; variable && *variable; ++variable) {
+  for (char **variable = environ; variable && *variable && !getauxval(AT_SECURE); ++variable) {
     const char *equals = strchr(*variable, '=');
-    if (strncmp(*variable, "VYR_", 4) || !equals) continue;
+    if (!equals) continue;
     std::string name(*variable, equals - *variable);
-    if (name.find('/') != std::string::npos) continue;
+    if (!IsForPrograms(name)) continue;
     if (FILE *file = fopen((folder + "/" + name).c_str(), "w")) {
       fputs(equals + 1, file);
       fclose(file);
@@ -219,12 +235,15 @@ Place Follow(std::string path, const std::string &rest, bool afterAssign) {
 }
 }  // namespace
 
-std::string ProgramFolder() {
-  char path[PATH_MAX];
-  ssize_t length = readlink("/proc/self/exe", path, sizeof path);
-  std::string program(path, length > 0 ? length : 0);
-  return program.rfind('/') == std::string::npos ? "." : program.substr(0, std::max<size_t>(program.rfind('/'), 1));
-}
+// Without /proc, the path that the program was started by; found at once, before the working directory changes.
+static const std::string &program_folder = *new std::string([] {
+  std::error_code error;
+  fs::path program = fs::read_symlink("/proc/self/exe", error);
+  auto *name = reinterpret_cast<const char *>(getauxval(AT_EXECFN));
+  if (error && name) program = fs::canonical(name, error);
+  return error ? std::string() : program.parent_path().string();
+}());
+std::string ProgramFolder() { return program_folder; }
 
 Place Find(const char *name) {
   if (!name) return Nowhere(ERROR_INVALID_COMPONENT_NAME);

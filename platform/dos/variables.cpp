@@ -19,7 +19,7 @@ std::optional<std::string> OwnVariable(const char *name) {
     auto found = ownVariables->find(name);
     if (found != ownVariables->end()) return found->second;
   }
-  const char *value = getenv(name);
+  const char *value = secure_getenv(name);
   return value ? std::optional<std::string>(value) : std::nullopt;
 }
 

@@ -37,6 +37,9 @@ extern constinit thread_local bool stop_wanted __attribute__((tls_model("initial
 [[noreturn]] void StopForGood();
 size_t CountStopped();
 
+// For threads that make sound. False when the host doesn't allow it.
+bool RunInRealTime();
+
 // While a task waits, others may open and close libraries even if it holds Forbid.
 class LetOthersIn {
  public:

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <filesystem>
 #include <map>
 #include <string>
 #include <vector>
@@ -126,9 +127,9 @@ bool IsSystemLibrary(const Library *base) { return !base->negative_size; }
 std::string LibsFolder() {
   Dl_info self;
   dladdr(reinterpret_cast<void *>(&OpenLibrary), &self);
-  std::string path = self.dli_fname;
-  size_t slash = path.rfind('/');
-  return slash == path.npos ? "LIBS" : path.substr(0, slash) + "/LIBS";
+  std::error_code error;
+  std::filesystem::path layer = std::filesystem::canonical(self.dli_fname, error);  // behind links to it
+  return (error ? std::filesystem::path(self.dli_fname) : layer).replace_filename("LIBS").string();
 }
 
 void AddResident(const Resident *tag) {

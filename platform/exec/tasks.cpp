@@ -5,11 +5,15 @@
 
 #include <errno.h>
 #include <linux/futex.h>
+#include <sched.h>
 #include <signal.h>
+#include <sys/prctl.h>
+#include <sys/resource.h>
 #include <sys/syscall.h>
 #include <time.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <mutex>
 
 #if defined __SANITIZE_ADDRESS__
@@ -77,9 +81,25 @@ static Task *BecomeTask() {
 
 Task *FindTask(const char *) { return self ? self : BecomeTask(); }
 
+bool RunInRealTime() {
+  constexpr sched_param kLowest = {1};
+  return !sched_setscheduler(0, SCHED_RR | SCHED_RESET_ON_FORK, &kLowest);
+}
+
+// As far as this user may. From 20 on stand those that make sound.
+static void TellHost(int priority) {
+  static const int usual = getpriority(PRIO_PROCESS, getpid());
+  if (priority >= 20 && RunInRealTime()) return;
+  const int reset = sched_getscheduler(0) & SCHED_RESET_ON_FORK;  // few may take it back
+  constexpr sched_param kNone = {};
+  sched_setscheduler(0, (priority < 0 ? SCHED_BATCH : SCHED_OTHER) | reset, &kNone);
+  setpriority(PRIO_PROCESS, 0, usual - std::clamp(priority, 0, 15));
+}
+
 int8_t SetTaskPri(Task *task, int priority) {
   int8_t former = task->priority;
   task->priority = int8_t(priority);
+  if (task == self && priority != former) TellHost(priority);
   return former;
 }
 
@@ -231,7 +251,10 @@ struct StackCall {
 };
 }  // namespace
 
+// How a new thread begins its work: it has its name by now, which the host's tools show too.
 uintptr_t NewPPCStackSwap(StackSwap *stack, StackFunction function, StackArguments *arguments) {
+  const char *name = FindTask(nullptr)->name;
+  if (*name && getpid() != syscall(SYS_gettid)) prctl(PR_SET_NAME, name);
   StackCall call = {};
   call.function = function;
   call.words = arguments->words;

@@ -8,7 +8,7 @@ struct Window;
 #pragma GCC visibility push(default)
 
 // Drops files and folders on an AppWindow, x and y from the window's left top corner. A null path is an icon without a
-// lock. False: the window is none, or gone.
+// lock; a path that leads nowhere is left out. False: the window is none, or gone, or nothing is left.
 bool DropFiles(const Window *window, const char *const *paths, int count, int x, int y);
 
 bool OpenAppIcon(const char *text);  // double-clicks the icon of this name, null: any; false if there is none

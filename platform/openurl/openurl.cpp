@@ -27,9 +27,9 @@ bool Start(const char *url, pid_t *child) {
   posix_spawn_file_actions_t files;
   posix_spawn_file_actions_init(&files);
   for (int handle : {0, 1, 2}) posix_spawn_file_actions_addopen(&files, handle, "/dev/null", O_RDWR, 0);
-  posix_spawnattr_t apart;  // the browser outlives this program and its terminal
+  posix_spawnattr_t apart;  // the browser outlives this program and its terminal, and has only its caller's rights
   posix_spawnattr_init(&apart);
-  posix_spawnattr_setflags(&apart, POSIX_SPAWN_SETSID);
+  posix_spawnattr_setflags(&apart, POSIX_SPAWN_SETSID | POSIX_SPAWN_RESETIDS);
   int error = posix_spawnp(child, opener, &files, &apart, arguments, environ);
   posix_spawnattr_destroy(&apart);
   posix_spawn_file_actions_destroy(&files);

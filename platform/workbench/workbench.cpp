@@ -130,8 +130,9 @@ bool OpenAppIcon(const char *text) {
 
 bool DropFiles(const Window *window, const char *const *paths, int count, int x, int y) {
   auto letter = std::make_unique<Letter>();
-  if (!std::all_of(paths, paths + count, [&](const char *path) { return letter->Add(path); })) return false;
-  letter->argument_count = count;
+  for (int i = 0; i < count; ++i) letter->Add(paths[i]);  // one that is gone keeps no other away
+  if (letter->list.empty()) return false;
+  letter->argument_count = int(letter->list.size());
   letter->arguments = letter->list.data();
   letter->mouse_x = int16_t(x);
   letter->mouse_y = int16_t(y);

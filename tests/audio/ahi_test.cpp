@@ -1,6 +1,7 @@
 // Sound through the system's device, down to the files that it plays into and records from.
 #include <control.h>
 #include <control_ahi.h>
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -11,6 +12,7 @@
 #include <filesystem>
 #include <fstream>
 #include <functional>
+#include <limits>
 #include <sstream>
 #include <string>
 #include <thread>
@@ -136,6 +138,60 @@ TEST_F(Ahi, PlaysEverySampleAcrossChangedPreferences) {
   listener.join();
   EXPECT_EQ(judge.heard, source.next);
   EXPECT_EQ(judge.silences, 2);
+}
+
+// The machine's sound system as its settings describe it: the file that "default" writes into.
+struct SoundSystem {
+  std::string settings;
+  explicit SoundSystem(const std::string &folder) : settings(folder + "/settings") {
+    Change("");
+    setenv("ALSA_CONFIG_PATH", settings.c_str(), 1);
+    PlayToFile(nullptr);
+  }
+  ~SoundSystem() { unsetenv("ALSA_CONFIG_PATH"); }
+  void Change(const std::string &file) {
+    std::ofstream(settings + ".new") << (file.empty() ? ""
+                                                      : "pcm.nothing.type null\npcm.default { type file; format raw; "
+                                                        "slave.pcm nothing; file \"" +
+                                                            file + "\" }\n");
+    std::filesystem::rename(settings + ".new", settings);
+  }
+  static bool Missing() { return !dlopen("libasound.so.2", RTLD_NOW); }
+};
+
+// A program once stayed silent after the sound system had been started anew.
+TEST_F(Ahi, FindsASoundSystemThatComesLater) {
+  if (SoundSystem::Missing()) GTEST_SKIP() << "no libasound";
+  SoundSystem system(folder);
+  Start();
+  Source source;
+  VYR_AudioStream *stream =
+      VYR_OpenAudioDeviceStream(VYR_AUDIO_DEVICE_DEFAULT_PLAYBACK, &kStereo, Source::Play, &source);
+  VYR_ResumeAudioStreamDevice(stream);
+  EXPECT_TRUE(source.Reaches(20000)) << "silence takes its time too";
+  system.Change(file);
+  EXPECT_TRUE(WaitFor([&] { return std::filesystem::exists(file) && std::filesystem::file_size(file) > 10000; }));
+}
+
+// One that never answers once kept programs from ending.
+TEST_F(Ahi, LeavesASoundSystemBehindThatHangs) {
+  if (SoundSystem::Missing()) GTEST_SKIP() << "no libasound";
+  SoundSystem system(folder);
+  ASSERT_EQ(mkfifo(file.c_str(), 0600), 0);
+  system.Change(file);
+  Start();
+  Source source;
+  VYR_ResumeAudioStreamDevice(
+      VYR_OpenAudioDeviceStream(VYR_AUDIO_DEVICE_DEFAULT_PLAYBACK, &kStereo, Source::Play, &source));
+  EXPECT_TRUE(source.Reaches(100000));
+  std::atomic<bool> ended = false;
+  std::thread reader([&] {
+    EXPECT_TRUE(WaitFor([&] { return ended.load(); }));
+    std::ifstream(file).ignore(std::numeric_limits<std::streamsize>::max());  // lets it go on to its end
+  });
+  VYR_Quit();
+  ended = true;
+  reader.join();
 }
 
 TEST_F(Ahi, HearsWhatTheExamplePlays) {

@@ -4,8 +4,11 @@
 
 #include <atomic>
 #include <functional>
+#include <utility>
 #include <vector>
 
+#include "frame/library.h"
+#include "frame/opener.cpp"  // this program has openers of its own
 #include "tests/sweep.h"
 
 namespace {
@@ -62,6 +65,33 @@ struct Tone {
   ~Tone() { VYR_DestroyAudioStream(stream); }
   static void Play(void *data, VYR_AudioStream *stream, int missing, int) {
     for (; missing > 0; missing -= 8) VYR_PutAudioStreamData(stream, static_cast<Tone *>(data)->frame, 8);
+  }
+};
+
+const PerOpener<std::atomic<int>> heard;
+
+// What a library that builds on vyr3 hands over with its callbacks.
+struct OwnPlayer {
+  Opener *opener;  // first, where OwnCallback looks for it
+  VYR_AudioStream *stream;
+  std::vector<char> state;
+
+  static void Play(void *, VYR_AudioStream *stream, int missing, int) {
+    const std::vector<uint8_t> silence(missing);
+    *heard += VYR_PutAudioStreamData(stream, silence.data(), missing);
+  }
+  static void Clean(void *, void *) { *heard = -*heard; }
+  OwnPlayer() : state(OpenerPlace::BlockSize() + 16) {
+    opener = reinterpret_cast<Opener *>((reinterpret_cast<uintptr_t>(state.data()) + 15) & ~uintptr_t{15});
+    OpenerPlace::ConstructAll(opener);
+    stream = VYR_OpenAudioDeviceStream(kPlayback, &kStereo, OwnCallback<Play>::Call, this);
+    VYR_SetPointerPropertyWithCleanup(VYR_GetAudioStreamProperties(stream), "player", this, OwnCallback<Clean>::Call,
+                                      this);
+  }
+  ~OwnPlayer() { VYR_DestroyAudioStream(stream); }
+  int Heard() const {
+    OpenerScope scope(opener);
+    return *heard;
   }
 };
 
@@ -292,9 +322,50 @@ TEST_F(AudioDevice, MayBeClosedInItsOwnCallbacks) {
   VYR_SetAudioPostmixCallback(device, close, nullptr);
   EXPECT_TRUE(WaitFor([&] { return closed > 0; }));
   EXPECT_EQ(VYR_GetAudioStreamDevice(tone.stream), 0u);
+  for (VYR_AudioDeviceID id : {device, pair_device}) EXPECT_FALSE(VYR_PauseAudioDevice(id)) << "once open till a pump";
   VYR_PumpEvents();
   EXPECT_EQ(closed, 1);
-  for (VYR_AudioDeviceID id : {device, pair_device}) EXPECT_FALSE(VYR_PauseAudioDevice(id)) << "still open";
+  VYR_AudioSpec spec;
+  int frames;
+  EXPECT_TRUE(VYR_GetAudioDeviceFormat(kPlayback, &spec, &frames));
+  EXPECT_EQ(frames, 1024);
+  EXPECT_TRUE(VYR_GetAudioDeviceFormat(VYR_OpenAudioDevice(kPlayback, &kFloats), &spec, nullptr));
+  EXPECT_EQ(spec.format, VYR_AUDIO_F32) << "the machine's device was still open";
+}
+
+// A callback that keeps its state there once found nothing while its stream was being destroyed.
+TEST_F(AudioDevice, CallbacksKeepTheirStreamsProperties) {
+  struct State {
+    std::atomic<int> calls = 0, lost = 0;
+    void Look(VYR_AudioStream *stream) {
+      ++calls;
+      lost += !VYR_GetPointerProperty(VYR_GetAudioStreamProperties(stream), "state", nullptr);
+    }
+  } state;
+  static VYR_AudioStream *stream;
+  stream = VYR_OpenAudioDeviceStream(kPlayback, &kStereo, nullptr, nullptr);
+  auto wait_for_calls = [](void *, void *) { VYR_Delay(30); };
+  VYR_SetPointerPropertyWithCleanup(VYR_GetAudioStreamProperties(stream), "state", &state, wait_for_calls, nullptr);
+  auto look = [](void *state, VYR_AudioStream *stream, int, int) { static_cast<State *>(state)->Look(stream); };
+  auto look_at_end = [](void *state, const void *, int) { static_cast<State *>(state)->Look(stream); };
+  VYR_SetAudioStreamGetCallback(stream, look, &state);
+  VYR_ResumeAudioStreamDevice(stream);
+  EXPECT_TRUE(WaitFor([&] { return state.calls > 2; }));
+  VYR_PauseAudioStreamDevice(stream);
+  EXPECT_TRUE(VYR_PutAudioStreamDataNoCopy(stream, "beep", 4, look_at_end, &state));
+  VYR_ResumeAudioStreamDevice(stream);
+  VYR_DestroyAudioStream(stream);
+  EXPECT_EQ(state.lost, 0);
+}
+
+TEST_F(AudioDevice, CallsBackIntoTheRightOpener) {
+  OwnPlayer loud, paused;
+  VYR_ResumeAudioStreamDevice(loud.stream);
+  EXPECT_TRUE(WaitFor([&] { return loud.Heard() > 2; }));
+  VYR_DestroyAudioStream(std::exchange(loud.stream, nullptr));
+  EXPECT_LT(loud.Heard(), -2);
+  EXPECT_EQ(paused.Heard(), 0);
+  EXPECT_FALSE(current_opener);
 }
 
 TEST_F(AudioDevice, EndsWithoutItsStreamsBeingDestroyed) {

@@ -220,34 +220,53 @@ TEST(WaveFiles, LeaveTheStreamBehindThem) {
   EXPECT_EQ(Loaded(file).position, end - 12);
 }
 
-// A live source: it doesn't know its size, and the header promises 4 GB.
-TEST(WaveFiles, ComeFromStreamsOfUnknownSize) {
+// Live sources that don't know their size, small pieces, and errors in the middle, which were once taken for the end.
+TEST(WaveFiles, ComeFromStreamsOfAllKinds) {
   struct Source {
-    Bytes bytes;
+    size_t most, fails_at;  // bytes in one read; where an error comes
+    bool known_size;
+    uint32_t loaded;  // 0: not at all
+    Bytes bytes = {};
     size_t position = 0;
-  } source = {Wav({Format(1, 1, 8, 1), Chunk("data", Bytes(3000000, 3), 0xFFFFFFF0)})};
+  } sources[] = {{SIZE_MAX, SIZE_MAX, false, 3000000},
+                 {1001, SIZE_MAX, false, 3000000},
+                 {7, SIZE_MAX, true, 3000000},
+                 {SIZE_MAX, 2000000, true, 0},
+                 {1000, 2000000, false, 0}};
   VYR_IOStreamInterface functions;
   VYR_INIT_INTERFACE(&functions);
-  functions.size = [](void *) { return int64_t(-1); };
+  functions.size = [](void *userdata) {
+    auto &source = *static_cast<Source *>(userdata);
+    return source.known_size ? int64_t(source.bytes.size()) : -1;
+  };
   functions.seek = [](void *userdata, int64_t offset, int whence) {
     auto &source = *static_cast<Source *>(userdata);
     return int64_t(source.position = whence == VYR_IO_SEEK_START ? offset : source.position + offset);
   };
   functions.read = [](void *userdata, void *buffer, size_t size, VYR_IOStatus *status) {
     auto &source = *static_cast<Source *>(userdata);
-    size_t count = std::min(size, source.bytes.size() - std::min(source.position, source.bytes.size()));
+    const size_t end = std::min(source.bytes.size(), source.fails_at);
+    const size_t count = std::min({size, source.most, end - std::min(source.position, end)});
     memcpy(buffer, source.bytes.data() + source.position, count);
     source.position += count;
-    if (count < size) *status = VYR_IO_STATUS_EOF;
+    if (count) return count;
+    *status = end == source.fails_at ? VYR_IO_STATUS_ERROR : VYR_IO_STATUS_EOF;
+    if (end == source.fails_at) VYR_SetError("The disk is scratched");
     return count;
   };
-  VYR_AudioSpec spec;
-  uint8_t *buffer;
-  uint32_t length;
-  ASSERT_TRUE(VYR_LoadWAVFromStream(VYR_OpenIO(&functions, &source), true, &spec, &buffer, &length)) << VYR_GetError();
-  EXPECT_EQ(length, 3000000u);
-  EXPECT_EQ(buffer[2999999], 3);
-  VYR_FreeMemory(buffer);
+  for (Source &source : sources) {
+    SCOPED_TRACE(&source - sources);
+    source.bytes = Wav({Format(1, 1, 8, 1), Chunk("data", Bytes(3000000, 3), 0xFFFFFFF0)});
+    VYR_AudioSpec spec;
+    uint8_t *buffer;
+    uint32_t length;
+    const bool good = VYR_LoadWAVFromStream(VYR_OpenIO(&functions, &source), true, &spec, &buffer, &length);
+    EXPECT_EQ(good, source.loaded != 0);
+    EXPECT_EQ(length, source.loaded);
+    EXPECT_STREQ(good ? "" : VYR_GetError(), good ? "" : "The disk is scratched");
+    if (good) EXPECT_EQ(buffer[2999999], 3);
+    VYR_FreeMemory(buffer);
+  }
 }
 
 // Bytes changed and lost at random: any result will do that is whole, and nothing may be read that isn't there.

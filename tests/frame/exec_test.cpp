@@ -1,7 +1,10 @@
 // exec: signals, messages, semaphores, tasks, stacks.
 #include <gtest/gtest.h>
 #include <proto/exec.h>
+#include <sched.h>
 #include <signal.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 #include <chrono>
 #include <string>
@@ -140,6 +143,18 @@ TEST(Tasks, NeverGetTheRecordOfADeadOne) {
   std::thread([&] { first = FindTask(nullptr); }).join();
   std::thread([&] { second = FindTask(nullptr); }).join();
   EXPECT_NE(first, second);
+}
+
+// Priorities were once only remembered. What any user may do shows that the host gets them.
+TEST(Tasks, TellTheHostTheirPriority) {
+  std::thread([] {
+    Task *self = FindTask(nullptr);
+    EXPECT_EQ(SetTaskPri(self, -1), 0);
+    EXPECT_EQ(sched_getscheduler(0), SCHED_BATCH);
+    for (int priority : {5, 25, 0}) SetTaskPri(self, priority);
+    EXPECT_EQ(sched_getscheduler(0) & ~SCHED_RESET_ON_FORK, SCHED_OTHER);
+    EXPECT_EQ(getpriority(PRIO_PROCESS, 0), getpriority(PRIO_PROCESS, getpid()));
+  }).join();
 }
 
 TEST(Tasks, RunOnAStackOfTheirOwn) {

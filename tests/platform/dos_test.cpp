@@ -252,6 +252,30 @@ TEST_F(Dos, FailuresAreReported) {
   EXPECT_FALSE(AllocDosObject(DOS_FIB));
 }
 
+// A program that was forked once lost RAM: as soon as the first one ended.
+TEST(Forked, ProgramsShareRamToTheEnd) {
+#if defined __powerpc__
+  GTEST_SKIP() << "an emulated program can't start itself again";
+#endif
+  const std::string ram = testing::TempDir() + "forked";
+  auto run = [&] {
+    std::ofstream(ram + ".new") << HostPath("RAM:");
+    const pid_t first = getpid();
+    if (!fork()) {
+      while (getppid() == first) usleep(1000);
+      if (Lock("RAM:T", ACCESS_READ)) fs::rename(ram + ".new", ram);
+    }
+    exit(0);
+  };
+  testing::GTEST_FLAG(death_test_style) = "threadsafe";
+  EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
+  std::string path;
+  for (int i = 0; i < 500 && (path.empty() || fs::exists(path)); ++i, usleep(10000)) std::ifstream(ram) >> path;
+  EXPECT_FALSE(path.empty());
+  EXPECT_FALSE(fs::exists(path)) << "nobody cleaned up";
+  fs::remove(ram), fs::remove(ram + ".new");
+}
+
 class Variables : public testing::Test {
  protected:
   void SetUp() override {
@@ -292,6 +316,21 @@ TEST_F(Variables, ShortBuffersAndLines) {
   EXPECT_EQ(IoErr(), 10);
   EXPECT_EQ(Value("Long", GVF_GLOBAL_ONLY | GVF_BINARY_VAR), "0123456");
   EXPECT_EQ(IoErr(), 15);
+}
+
+// The user's character set and DEBUG_INVOCATION once never arrived.
+TEST_F(Variables, ThoseForProgramsComeFromTheHost) {
+  constexpr struct {
+    const char *name, *seen;
+  } kCases[] = {{"VYR_TEA", "green"}, {"DEBUG_INVOCATION", "green"}, {"LC_CTYPE", "green"}, {"TEAPOT", "none"}};
+  for (auto &c : kCases) {
+    const char *former = getenv(c.name);
+    const std::string kept = former ? former : "";
+    setenv(c.name, "green", 1);
+    SetAssign("ENVARC", HostPath("RAM:Settings").c_str());
+    EXPECT_EQ(Value((std::string("VYR3/") + c.name).c_str(), GVF_GLOBAL_ONLY), c.seen) << c.name;
+    former ? setenv(c.name, kept.c_str(), 1) : unsetenv(c.name);
+  }
 }
 
 TEST_F(Variables, SavedOnesOutliveTheProgram) {

@@ -45,10 +45,10 @@ TEST(Workbench, DropsArriveAsLocksAndNames) {
   AppWindow *drop = AddAppWindowA(5, 77, target.window, port.get(), nullptr);
   ASSERT_TRUE(drop);
 
-  const char *paths[] = {"RAM:Dropped/12:30.txt", "RAM:Dropped", nullptr}, *missing = "RAM:Dropped/none";
+  const char *missing = "RAM:Dropped/none", *paths[] = {"RAM:Dropped/12:30.txt", "RAM:Dropped", nullptr, missing};
   EXPECT_FALSE(DropFiles(target.window, &missing, 1, 0, 0));
-  EXPECT_FALSE(DropFiles(other.window, paths, 3, 0, 0));
-  ASSERT_TRUE(DropFiles(target.window, paths, 3, 11, 12));
+  EXPECT_FALSE(DropFiles(other.window, paths, 4, 0, 0));
+  ASSERT_TRUE(DropFiles(target.window, paths, 4, 11, 12));
   auto *message = Next<AppMessage>(port);
   ASSERT_TRUE(message);
   EXPECT_EQ(message->kind, AMTYPE_APPWINDOW);
@@ -68,7 +68,7 @@ TEST(Workbench, DropsArriveAsLocksAndNames) {
   ReplyMsg(message);
 
   EXPECT_TRUE(RemoveAppWindow(drop));
-  EXPECT_FALSE(DropFiles(target.window, paths, 3, 0, 0));
+  EXPECT_FALSE(DropFiles(target.window, paths, 4, 0, 0));
   EXPECT_TRUE(DeleteFile("RAM:Dropped/12:30.txt"));  // the lock went back with the message
   EXPECT_TRUE(DeleteFile("RAM:Dropped"));
 }

@@ -154,13 +154,14 @@ struct VYR_LogicalAudioDevice {
   bool records_floats;  // for the postmix callback or the gain
   bool opened_as_default;
   bool device_stream;  // made by VYR_OpenAudioDeviceStream: its binding can't change
+  bool closed;         // in a callback on the device's thread; goes when the buffer is done
   VYR_AudioPostmixCallback postmix;
   void *postmix_userdata;
   VYR_LogicalAudioDevice *next, *previous;
 };
 
 // Waits for the next pump.
-constexpr uint32_t kCloseAudioDevice = 0;  // not an event: the pump closes the device
+constexpr uint32_t kCloseAudioDevice = 0;  // not an event: the pump closes the physical device if nobody uses it
 struct PendingAudioEvent {
   uint32_t type;
   VYR_AudioDeviceID device;
@@ -222,6 +223,8 @@ bool AllocateDeviceBuffers(VYR_AudioDevice *device);  // anew; false with an err
 bool VYR_OpenPhysicalAudioDevice(VYR_AudioDevice *device, const VYR_AudioSpec *spec, bool *opened_now);
 void VYR_ClosePhysicalAudioDevice(VYR_AudioDevice *device);
 void VYR_DestroyLogicalAudioDevice(VYR_LogicalAudioDevice *device);
+void DestroyClosedAudioDevices(VYR_AudioDevice *device);  // after each buffer
+void CloseUnusedAudioDevice(VYR_AudioDeviceID id);        // a physical one, for the pump; locks it itself
 void MoveLogicalAudioDevice(VYR_LogicalAudioDevice *device, VYR_AudioDevice *to);
 void VYR_UpdateAudioStreamFormats(VYR_AudioDevice *device);
 

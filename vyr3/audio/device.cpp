@@ -154,7 +154,7 @@ void VYR_ClosePhysicalAudioDevice(VYR_AudioDevice *device) {
   device->driver_data = nullptr;
   FreeDeviceBuffers(device);
   device->spec = device->default_spec;
-  device->sample_frames = 0;
+  device->sample_frames = VYR_GetDefaultSampleFrames(device->spec.freq);
   device->silence_value = VYR_GetSilenceValueForFormat(device->spec.format);
   device->shutdown = 0;
   VYR_BroadcastCondition(device->close_condition);
@@ -205,14 +205,17 @@ static void UnlinkAll(VYR_LogicalAudioDevice *logical) {
   }
 }
 
+// Nobody finds the device any more.
+static void Retire(VYR_LogicalAudioDevice *logical) {
+  UnlinkAll(logical);  // while the id is known: Unbind() asks for it as long as a stream is bound
+  WritingCore lock;
+  VYR_RemoveFromHashTable(audio_driver->logical_devices, HashNumber(logical->id));
+}
+
 void VYR_DestroyLogicalAudioDevice(VYR_LogicalAudioDevice *logical) {
   VYR_AudioDevice *device = logical->physical_device;
-  UnlinkAll(logical);  // while the id is known: Unbind() asks for it as long as a stream is bound
+  Retire(logical);
   UnlinkDevice(logical);
-  {
-    WritingCore lock;
-    VYR_RemoveFromHashTable(audio_driver->logical_devices, HashNumber(logical->id));
-  }
   VYR_UpdateAudioStreamFormats(device);
   VYR_FreeMemory(logical);
 }
@@ -229,11 +232,32 @@ void VYR_CloseAudioDevice(VYR_AudioDeviceID id) {
   LockedDevice device(id);
   if (!device) return;
   if (!device.physical->in_iteration) return Close(device.Get());
-  // A callback on the device's thread, which can't wait for its own end. The device falls silent and goes later.
+  // A callback on the device's thread, which still works with the record until the buffer is done.
   device->paused = 1;
   device->postmix = nullptr;
-  UnlinkAll(device.Get());
-  QueueAudioEvent(kCloseAudioDevice, id);
+  device->closed = true;
+  Retire(device.Get());
+}
+
+void DestroyClosedAudioDevices(VYR_AudioDevice *device) {
+  for (VYR_LogicalAudioDevice *logical = device->logical_devices, *next; logical; logical = next) {
+    next = logical->next;
+    if (!logical->closed) continue;
+    VYR_DestroyLogicalAudioDevice(logical);
+    QueueAudioEvent(kCloseAudioDevice, device->id);  // the thread can't wait for its own end
+  }
+}
+
+void CloseUnusedAudioDevice(VYR_AudioDeviceID id) {
+  VYR_AudioDevice *device = VYR_GetPhysicalAudioDevice(id);
+  if (!device) return;
+  if (device->in_iteration) {
+    QueueAudioEvent(kCloseAudioDevice, id);
+  } else {
+    if (!device->logical_devices) VYR_ClosePhysicalAudioDevice(device);
+    VYR_UnrefPhysicalAudioDevice(device);  // that of the logical device
+  }
+  VYR_ReleaseAudioDevice(device);
 }
 
 // Enters a new logical device into the tables. 0 with an error.

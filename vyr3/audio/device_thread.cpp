@@ -19,6 +19,7 @@ class Iteration {
   ~Iteration() {
     device_->in_iteration = false;
     device_->next_stream = nullptr;
+    DestroyClosedAudioDevices(device_);
     if (device_->formats_changed) VYR_UpdateAudioStreamFormats(device_);
     VYR_UnlockMutex(device_->lock);
   }

@@ -427,7 +427,7 @@ void QueueAudioEvent(uint32_t type, VYR_AudioDeviceID device) {
 }
 
 static void Post(const PendingAudioEvent &pending) {
-  if (pending.type == kCloseAudioDevice) return VYR_CloseAudioDevice(pending.device);
+  if (pending.type == kCloseAudioDevice) return CloseUnusedAudioDevice(pending.device);
   if (!VYR_EventEnabled(pending.type)) return;
   VYR_Event event = {};
   event.type = VYR_EventType(pending.type);

@@ -58,7 +58,6 @@ static VYR_AudioDeviceID OwnDevice(VYR_AudioStream *stream) {
 
 void VYR_DestroyAudioStream(VYR_AudioStream *stream) {
   if (!stream || DestroyLater(stream)) return;
-  VYR_DestroyProperties(stream->properties);
   UnlinkStream(stream);
   if (VYR_AudioDeviceID device = OwnDevice(stream))
     VYR_CloseAudioDevice(device);
@@ -67,6 +66,7 @@ void VYR_DestroyAudioStream(VYR_AudioStream *stream) {
 
   stream->source.spec.format = 0;  // refuses what the callbacks of the last buffers put
   VYR_DestroyAudioQueue(&stream->queue);
+  VYR_DestroyProperties(stream->properties);  // last: all callbacks may look for their state there
   VYR_FreeMemory(stream->source.map);
   VYR_FreeMemory(stream->destination.map);
   VYR_DestroyMutex(stream->lock);

@@ -9,6 +9,7 @@
 
 #include "base/bytes.h"
 #include "base/errors.h"
+#include "base/stream.h"
 #include "wav_p.h"
 
 namespace {
@@ -34,12 +35,19 @@ bool SeekTo(WaveFile *file, int64_t position) {
   return VYR_SeekIO(file->stream, position, VYR_IO_SEEK_START) == position;
 }
 
+// After a read that brought too little: false with an error unless the stream just ended.
+bool EndedWell(VYR_IOStream *stream) {
+  const VYR_IOStatus status = VYR_GetIOStatus(stream);
+  if (status == VYR_IO_STATUS_READY || status == VYR_IO_STATUS_EOF) return true;
+  return *VYR_GetError() ? false : VYR_SetError("Error reading from datastream");
+}
+
 // ---- The container ----
 
 bool ReadChunkHeader(WaveFile *file, int64_t position, WaveChunk *chunk) {
   uint8_t header[8];
   if (VYR_TellIO(file->stream) != position && !SeekTo(file, position)) return false;
-  if (VYR_ReadIO(file->stream, header, sizeof header) != sizeof header) return false;
+  if (ReadUpTo(file->stream, header, sizeof header) != sizeof header) return false;
   *chunk = {ReadU32LE(header), ReadU32LE(header + 4), position + 8};
   return true;
 }
@@ -52,9 +60,9 @@ bool ReadRiffHeader(WaveFile *file, int64_t start, int64_t *first_chunk) {
   WaveChunk riff;
   if (!ReadChunkHeader(file, start, &riff)) return VYR_SetError("Could not read RIFF header");
   if (riff.id == Id("RIFF")) {
-    uint32_t form;
-    if (!VYR_ReadU32LE(file->stream, &form)) return VYR_SetError("Could not read RIFF form type");
-    if (form != Id("WAVE")) return VYR_SetError("RIFF form type is not WAVE (not a Waveform file)");
+    uint8_t form[4];
+    if (!ReadAll(file->stream, form, sizeof form)) return VYR_SetError("Could not read RIFF form type");
+    if (ReadU32LE(form) != Id("WAVE")) return VYR_SetError("RIFF form type is not WAVE (not a Waveform file)");
   } else if (riff.id == Id("WAVE")) {
     riff = {riff.id, 0, start};
   } else {
@@ -68,8 +76,10 @@ bool ReadRiffHeader(WaveFile *file, int64_t start, int64_t *first_chunk) {
 
 void ReadFact(WaveFile *file) {
   const WaveChunk &chunk = file->chunk;
-  const bool read =
-      chunk.length >= 4 && SeekTo(file, chunk.position) && VYR_ReadU32LE(file->stream, &file->fact_frames);
+  uint8_t frames[4];
+  const bool read = chunk.length >= 4 && SeekTo(file, chunk.position) &&
+                    ReadUpTo(file->stream, frames, sizeof frames) == sizeof frames;
+  if (read) file->fact_frames = ReadU32LE(frames);
   file->fact_status = read ? kFact : kInvalidFact;
 }
 
@@ -128,7 +138,7 @@ bool ReadFormat(WaveFile *file) {
   file->chunk = file->format_chunk;
   if (file->chunk.length < 14) return VYR_SetError("Invalid WAVE fmt chunk length (too small)");
   const size_t length = std::min<size_t>(file->chunk.length, sizeof file->format);
-  if (SeekTo(file, file->chunk.position)) file->format_size = VYR_ReadIO(file->stream, file->format, length);
+  if (SeekTo(file, file->chunk.position)) file->format_size = ReadUpTo(file->stream, file->format, length);
   if (file->format_size < 14) return VYR_SetError("Could not read data of WAVE fmt chunk");
 
   const uint8_t *format = file->format;
@@ -199,8 +209,9 @@ bool ReadBytes(WaveFile *file, uint32_t length) {
     if (!grown) return false;
     file->data.Take();
     file->data.Reset(static_cast<uint8_t *>(grown));
-    file->size += uint32_t(VYR_ReadIO(file->stream, &file->data[file->size], capacity - file->size));
-    if (file->size < capacity || capacity == length) return true;
+    file->size += uint32_t(ReadUpTo(file->stream, &file->data[file->size], capacity - file->size));
+    if (file->size < capacity) return EndedWell(file->stream);
+    if (capacity == length) return true;
     capacity = capacity < length / 2 ? capacity * 2 : length;
   }
 }
