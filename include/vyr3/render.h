@@ -125,7 +125,8 @@ bool VYR_GetRenderOutputSize(VYR_Renderer *renderer, int *w, int *h);
 bool VYR_GetCurrentRenderOutputSize(VYR_Renderer *renderer, int *w, int *h);
 
 /* A new texture, or NULL with an error. Destroy it with VYR_DestroyTexture; at the latest it ends with its renderer or
-   the renderer's window, and may not be used after that. */
+   the renderer's window, and may not be used after that. Surfaces may have any format: those with 1, 2 or 4 bits a
+   pixel can't be blended, tinted or turned themselves, but their textures can. */
 VYR_Texture *VYR_CreateTexture(VYR_Renderer *renderer, VYR_PixelFormat format, VYR_TextureAccess access, int w, int h);
 VYR_Texture *VYR_CreateTextureFromSurface(VYR_Renderer *renderer, VYR_Surface *surface);
 VYR_Texture *VYR_CreateTextureWithProperties(VYR_Renderer *renderer, VYR_PropertiesID properties);
@@ -205,7 +206,8 @@ bool VYR_GetRenderTextureAddressMode(VYR_Renderer *renderer, VYR_TextureAddressM
                                      VYR_TextureAddressMode *v_mode);
 
 /* Drawing is collected, and shown by VYR_RenderPresent. NULL rectangles mean the whole viewport or texture. Clearing
-   fills all that is drawn into, whatever the viewport and the clip rectangle. */
+   fills all that is drawn into, whatever the viewport and the clip rectangle. Points and lines grow with the scale, but
+   are never thinner than a pixel. */
 bool VYR_RenderClear(VYR_Renderer *renderer);
 bool VYR_RenderPoint(VYR_Renderer *renderer, float x, float y);
 bool VYR_RenderPoints(VYR_Renderer *renderer, const VYR_FPoint *points, int count);
@@ -235,7 +237,8 @@ bool VYR_RenderTexture9GridTiled(VYR_Renderer *renderer, VYR_Texture *texture, c
                                  float left_width, float right_width, float top_height, float bottom_height,
                                  float scale, const VYR_FRect *destination_rect, float tile_scale);
 
-/* Triangles, three indices each (NULL: the vertices in their order). */
+/* Triangles, three indices each (NULL: the vertices in their order). The software renderer draws their textures without
+   smoothing; VYR_RenderTextureRotated smooths, and is faster for turned pictures. */
 bool VYR_RenderGeometry(VYR_Renderer *renderer, VYR_Texture *texture, const VYR_Vertex *vertices, int num_vertices,
                         const int *indices, int num_indices);
 bool VYR_RenderGeometryRaw(VYR_Renderer *renderer, VYR_Texture *texture, const float *xy, int xy_stride,

@@ -2,7 +2,10 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
+#include <cstring>
 #include <random>
+#include <thread>
 #include <vector>
 
 #include "scene.h"
@@ -152,12 +155,91 @@ TEST(Drawing, LinesOfAnyScaleReachTheEdges) {
   EXPECT_STREQ(VYR_GetError(), "Line too long (tried to draw 9001 pixels, max 256)");
 }
 
-// Cells side by side at scales that are no whole number: each pixel belongs to one.
+// With a logical size larger than the output, lines and points were as thin as their unit: most vanished. They must
+// look as if they had been given in pixels.
+TEST(Drawing, NothingIsThinnerThanAPixel) {
+  Canvas large(64, 48), plain(64, 48);
+  auto draw = [](Canvas &canvas, float scale_x, float scale_y) {
+    canvas.Clear();
+    VYR_SetRenderDrawColor(canvas.renderer, 16, 16, 16, 255);
+    VYR_SetRenderDrawBlendMode(canvas.renderer, VYR_BLEND_ADD);
+    VYR_FPoint points[12];
+    for (int i = 0; i < 12; ++i) points[i] = {float(i * 29 % 64) / scale_x, float(i * 17 % 48) / scale_y};
+    points[4].x = points[3].x, points[6].y = points[5].y;
+    ASSERT_TRUE(VYR_RenderLines(canvas.renderer, points, 12));
+    ASSERT_TRUE(VYR_RenderPoints(canvas.renderer, points, 12));
+    VYR_FlushRenderer(canvas.renderer);
+  };
+  draw(plain, 1, 1);
+  const struct {
+    float x, y;
+    bool logical;
+  } scales[] = {{0.5f, 0.5f, true}, {0.25f, 0.5f, true}, {0.5f, 0.5f, false}, {0.3f, 0.1f, false}, {1e-6f, 1, false}};
+  for (auto &scale : scales) {
+    int w = scale.logical ? int(64 / scale.x) : 0, h = scale.logical ? int(48 / scale.y) : 0;
+    VYR_SetRenderLogicalPresentation(
+        large.renderer, w, h, scale.logical ? VYR_LOGICAL_PRESENTATION_STRETCH : VYR_LOGICAL_PRESENTATION_DISABLED);
+    if (!scale.logical) VYR_SetRenderScale(large.renderer, scale.x, scale.y);
+    draw(large, scale.x, scale.y);
+    for (int y = 0; y < 48; ++y)
+      for (int x = 0; x < 64; ++x) ASSERT_EQ(large.Pixel(x, y), plain.Pixel(x, y)) << x << "," << y << " " << scale.x;
+  }
+  // Larger in one direction, smaller in the other.
+  VYR_SetRenderScale(large.renderer, 4, 0.25f);
+  large.Clear();
+  VYR_SetRenderDrawColor(large.renderer, 255, 255, 255, 255);
+  VYR_RenderLine(large.renderer, 0, 0, 15, 191);
+  VYR_FlushRenderer(large.renderer);
+  for (int y = 0; y < 48; ++y) {
+    int count = 0;
+    for (int x = 0; x < 64; ++x) count += large.Pixel(x, y) != 0;
+    EXPECT_EQ(count, 4) << "row " << y;
+  }
+}
+
+// A part just left of a texture was drawn as its stretched edge.
+TEST(Drawing, NothingIsShownOfPartsBesideATexture) {
+  Canvas canvas(8, 8);
+  VYR_Texture *sprite = CreateSprite(canvas.renderer);
+  canvas.Clear();
+  const VYR_FRect sources[] = {{-8, 8, 8, 8}, {8, -8, 8, 8}, {24, 8, 8, 8}, {8, 24, 8, 8}};
+  for (const VYR_FRect &source : sources) {
+    EXPECT_TRUE(VYR_RenderTexture(canvas.renderer, sprite, &source, nullptr));
+    VYR_FlushRenderer(canvas.renderer);
+    EXPECT_EQ(canvas.Pixel(4, 4), 0u) << source.x;
+  }
+}
+
+// Renderers of several threads shared a list, which broke.
+TEST(Drawing, RunsOnSeveralThreadsAtOnce) {
+  std::vector<std::thread> threads;
+  std::atomic<int> waiting = 4, wrong = 0;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([&] {
+      for (--waiting; waiting;) std::this_thread::yield();
+      for (int round = 0; round < 100; ++round) {
+        Canvas canvases[] = {{4, 4}, {4, 4}, {4, 4}, {4, 4}};
+        for (Canvas &canvas : canvases) {
+          VYR_SetRenderDrawColor(canvas.renderer, 1, 2, 3, 255);
+          VYR_RenderFillRect(canvas.renderer, nullptr);
+          VYR_FlushRenderer(canvas.renderer);
+          wrong += canvas.Pixel(3, 3) != 0x010203;
+        }
+      }
+    });
+  }
+  for (std::thread &thread : threads) thread.join();
+  EXPECT_EQ(wrong, 0);
+}
+
+// Cells side by side at scales that are no whole number: each pixel belongs to one. Those that began a fraction left of
+// the edge lay over the next.
 TEST(Drawing, NeighboursLeaveNoGaps) {
   Canvas canvas(120, 90);
   VYR_Texture *sprite = CreateSprite(canvas.renderer, VYR_PIXELFORMAT_XRGB8888);
   VYR_SetTextureBlendMode(sprite, VYR_BLEND_ADD);
-  for (float scale : {1.25f, 1.5f, 2.3f, 0.7f}) {
+  for (float scale : {1.25f, 1.5f, 2.3f, 0.7f, 1.0f}) {
+    float shift = scale == 1 ? 3.4f : 0;
     for (int kind = 0; kind < 7; ++kind) {  // from 3 on flipped and turned
       canvas.Clear();
       VYR_SetRenderScale(canvas.renderer, scale, scale * 1.01f);
@@ -165,7 +247,7 @@ TEST(Drawing, NeighboursLeaveNoGaps) {
       VYR_SetRenderDrawBlendMode(canvas.renderer, VYR_BLEND_ADD);
       for (int y = 0; kind != 2 && y < 20; ++y) {
         for (int x = 0; x < 26; ++x) {
-          VYR_FRect cell = {float(7 * x), float(7 * y), 7, 7}, texel = {1, 10, 1, 1};
+          VYR_FRect cell = {float(7 * x) - shift, float(7 * y) - shift, 7, 7}, texel = {1, 10, 1, 1};
           if (!kind)
             VYR_RenderFillRect(canvas.renderer, &cell);
           else if (kind == 1)
@@ -421,6 +503,31 @@ TEST(Drawing, IndexedSurfacesAreReadWithTheirColors) {
 }
 
 // Scales of zero, infinite places and sizes beyond all surfaces once became numbers out of range.
+// The surfaces themselves can't be blended, tinted or turned.
+TEST(Drawing, TexturesOfFewBitsDoWhatOthersDo) {
+  for (VYR_PixelFormat format : {VYR_PIXELFORMAT_INDEX1LSB, VYR_PIXELFORMAT_INDEX1MSB, VYR_PIXELFORMAT_INDEX2LSB,
+                                 VYR_PIXELFORMAT_INDEX2MSB, VYR_PIXELFORMAT_INDEX4LSB, VYR_PIXELFORMAT_INDEX4MSB}) {
+    VYR_Surface *picture = VYR_CreateSurface(8, 8, format);
+    const VYR_Color colors[] = {{200, 100, 60, 255}, {0, 0, 0, 255}};
+    VYR_SetPaletteColors(VYR_CreateSurfacePalette(picture), colors, 0, 2);
+    memset(picture->pixels, 0, size_t(picture->pitch) * 8);
+    *static_cast<uint8_t *>(picture->pixels) = 0x11;  // something black in the upper left corner
+    Canvas canvas(8, 8);
+    canvas.Clear();
+    VYR_Texture *texture = VYR_CreateTextureFromSurface(canvas.renderer, picture);
+    VYR_DestroySurface(picture);
+    ASSERT_TRUE(texture) << VYR_GetError();
+    EXPECT_TRUE(VYR_SetTextureBlendMode(texture, VYR_BLEND_ADD));
+    EXPECT_TRUE(VYR_SetTextureColorMod(texture, 255, 0, 255));
+    EXPECT_TRUE(VYR_RenderTextureRotated(canvas.renderer, texture, nullptr, nullptr, 180, nullptr, VYR_FLIP_NONE));
+    VYR_FlushRenderer(canvas.renderer);
+    EXPECT_EQ(canvas.Pixel(0, 0), 0xC8003Cu) << VYR_GetPixelFormatName(format);
+    int black = 0;
+    for (int x = 0; x < 8; ++x) black += !canvas.Pixel(x, 7);
+    EXPECT_GT(black, 0) << VYR_GetPixelFormatName(format);
+  }
+}
+
 TEST(Drawing, SurvivesStrangeNumbers) {
   Canvas canvas(32, 32);
   VYR_Texture *sprite = CreateSprite(canvas.renderer);

@@ -35,5 +35,5 @@ bool VYR_IsSupportedBlendMode(VYR_Renderer *renderer, VYR_BlendMode mode) {
   for (const NamedMode &named : kNamedModes) {
     if (named.mode == mode) return true;
   }
-  return renderer->ops.supports_blend_mode && renderer->ops.supports_blend_mode(renderer, mode);
+  return renderer->ops.supports_blend_mode(renderer, mode);
 }

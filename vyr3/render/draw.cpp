@@ -131,8 +131,10 @@ bool VYR_RenderPoints(VYR_Renderer *renderer, const VYR_FPoint *points, int coun
   if (!CheckRenderer(renderer)) return false;
   if (!points) return InvalidParameter("VYR_RenderPoints(): points");
   if (count < 1) return true;
-  return IsOne(renderer->view->current_scale) ? VYR_QueueDrawPoints(renderer, points, count)
-                                              : VYR_RenderPointsWithRects(renderer, points, count);
+  const VisiblePoints visible(*renderer->view, points, count);
+  if (!visible.points) return false;
+  return IsOne(visible.size) ? VYR_QueueDrawPoints(renderer, visible.points, count)
+                             : VYR_RenderPointsWithRects(renderer, visible.points, count, visible.size);
 }
 
 bool VYR_RenderLine(VYR_Renderer *renderer, float x1, float y1, float x2, float y2) {
@@ -144,11 +146,14 @@ bool VYR_RenderLines(VYR_Renderer *renderer, const VYR_FPoint *points, int count
   if (!points) return InvalidParameter("VYR_RenderLines(): points");
   if (count < 2) return true;
   const VYR_RenderView &view = *renderer->view;
-  if (view.logical_presentation_mode != VYR_LOGICAL_PRESENTATION_DISABLED || renderer->line_method == 2) {
-    return RenderLinesWithGeometry(renderer, points, count);
+  const VisiblePoints visible(view, points, count);
+  if (!visible.points) return false;
+  bool one = IsOne(visible.size), logical = view.logical_presentation_mode != VYR_LOGICAL_PRESENTATION_DISABLED;
+  if ((logical && !one) || renderer->line_method == 2) {
+    return RenderLinesWithGeometry(renderer, visible.points, count, visible.size);
   }
-  if (!renderer->line_method || !IsOne(view.scale)) return VYR_RenderLinesWithRects(renderer, points, count);
-  return QueueLines(renderer, points, count);
+  if (!renderer->line_method || !one) return VYR_RenderLinesWithRects(renderer, visible.points, count, visible.size);
+  return QueueLines(renderer, visible.points, count);
 }
 
 bool VYR_RenderRect(VYR_Renderer *renderer, const VYR_FRect *rect) {
@@ -200,7 +205,6 @@ static void DropAlpha(VYR_Surface *surface, VYR_PixelFormat wanted) {
 
 VYR_Surface *VYR_RenderReadPixels(VYR_Renderer *renderer, const VYR_Rect *rect) {
   if (!CheckRenderer(renderer)) return nullptr;
-  if (!renderer->ops.render_read_pixels) return NotSupported(), nullptr;
   VYR_RunRenderCommandQueue(renderer);
   const RenderTexture *target = renderer->target;
   VYR_Rect area;

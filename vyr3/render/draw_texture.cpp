@@ -17,10 +17,12 @@ RenderTexture *PrepareTexture(VYR_Renderer *renderer, VYR_Texture *texture) {
   return drawn;
 }
 
-// The part of the texture that is meant; false when there is none.
+// The part of the texture that is meant; false when there is none. One that only touches the texture has none of it.
 static bool FindSource(const VYR_Texture *texture, const VYR_FRect *rect, VYR_FRect *source) {
   *source = {0, 0, float(texture->w), float(texture->h)};
-  return !rect || VYR_GetRectIntersectionFloat(rect, source, source);
+  if (!rect) return true;
+  bool met = VYR_GetRectIntersectionFloat(rect, source, source);
+  return met && (source->w > 0 || rect->w == 0) && (source->h > 0 || rect->h == 0);
 }
 
 bool VYR_RenderTexture(VYR_Renderer *renderer, VYR_Texture *texture, const VYR_FRect *source_rect,
@@ -91,7 +93,7 @@ bool IsPowerOfTwo(int number) { return number > 0 && !(number & (number - 1)); }
 }  // namespace
 
 static bool CanWrap(const VYR_Renderer *renderer, const RenderTexture *texture, const VYR_FRect &source) {
-  return !renderer->software && source.x == 0 && source.y == 0 && source.w == float(texture->w) &&
+  return !renderer->tiles_by_copies && source.x == 0 && source.y == 0 && source.w == float(texture->w) &&
          source.h == float(texture->h) &&
          (!renderer->npot_texture_wrap_unsupported || (IsPowerOfTwo(texture->w) && IsPowerOfTwo(texture->h)));
 }

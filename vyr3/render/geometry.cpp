@@ -1,5 +1,5 @@
-// Triangles from the application. The software driver draws those that make up upright rectangles as copies and fills:
-// that is faster, and leaves no seams. One thread a renderer.
+// Triangles from the application. Drivers that prefer rectangles get those that make up upright ones as copies and
+// fills: that is faster, and leaves no seams. One thread a renderer.
 #include <algorithm>
 #include <cmath>
 #include <cstring>
@@ -207,7 +207,7 @@ bool VYR_RenderGeometryRaw(VYR_Renderer *renderer, VYR_Texture *texture, const f
     u_mode = ChooseMode(renderer, renderer->texture_address_mode_u, drawn->w, geometry, 0);
     v_mode = ChooseMode(renderer, renderer->texture_address_mode_v, drawn->h, geometry, 1);
   }
-  if (renderer->software && u_mode == VYR_TEXTURE_ADDRESS_CLAMP && v_mode == VYR_TEXTURE_ADDRESS_CLAMP) {
+  if (renderer->prefers_rects && u_mode == VYR_TEXTURE_ADDRESS_CLAMP && v_mode == VYR_TEXTURE_ADDRESS_CLAMP) {
     return RectFinder(renderer, drawn, geometry).Run();
   }
   return VYR_QueueGeometry(renderer, drawn, geometry, u_mode, v_mode);

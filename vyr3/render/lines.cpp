@@ -6,12 +6,36 @@
 
 #include "base/list.h"
 #include "base/numbers.h"
+#include "base/owner.h"
 #include "render_p.h"
 
 static bool Same(const VYR_FPoint &a, const VYR_FPoint &b) { return a.x == b.x && a.y == b.y; }
 
-bool VYR_RenderPointsWithRects(VYR_Renderer *renderer, const VYR_FPoint *points, int count) {
-  const VYR_FPoint &scale = renderer->view->current_scale;
+// A scale of zero stays: everything is nowhere then.
+static bool IsTiny(float scale) { return scale != 0 && std::fabs(scale) < 1; }
+
+VisiblePoints::VisiblePoints(const VYR_RenderView &view, const VYR_FPoint *given, int count)
+    : points(given), size(view.current_scale) {
+  bool tiny_x = IsTiny(size.x), tiny_y = IsTiny(size.y);
+  if (!tiny_x && !tiny_y) return;
+  size_t bytes;
+  own_ = CheckedMultiply(size_t(count), sizeof(VYR_FPoint), &bytes)
+             ? static_cast<VYR_FPoint *>(VYR_AllocateMemory(bytes))
+             : (VYR_SetOutOfMemoryError(), nullptr);
+  points = own_;
+  auto pixel = [](float place, float scale) {
+    constexpr float kAlmost = 1.0f / 128;  // what calculating left just below a pixel belongs to it
+    return std::floor(place * std::fabs(scale) + kAlmost);
+  };
+  for (int i = 0; own_ && i < count; ++i) {
+    own_[i] = {tiny_x ? pixel(given[i].x, size.x) : given[i].x, tiny_y ? pixel(given[i].y, size.y) : given[i].y};
+  }
+  if (tiny_x) size.x = std::copysign(1.0f, size.x);
+  if (tiny_y) size.y = std::copysign(1.0f, size.y);
+}
+VisiblePoints::~VisiblePoints() { VYR_FreeMemory(own_); }
+
+bool VYR_RenderPointsWithRects(VYR_Renderer *renderer, const VYR_FPoint *points, int count, const VYR_FPoint &scale) {
   List<VYR_FRect> rects;
   for (int i = 0; i < count; ++i) rects.Push({points[i].x * scale.x, points[i].y * scale.y, scale.x, scale.y});
   return !rects.Failed() && VYR_QueueFillRects(renderer, rects.Data(), int(rects.Count()));
@@ -20,9 +44,9 @@ bool VYR_RenderPointsWithRects(VYR_Renderer *renderer, const VYR_FPoint *points,
 constexpr int kFarAway = 1 << 28;  // more than any output has, and safe to calculate with
 
 // A slanted line, pixel by pixel, in units of the view.
-static bool RenderSlantedLine(VYR_Renderer *renderer, int x1, int y1, int x2, int y2, bool draw_last) {
+static bool RenderSlantedLine(VYR_Renderer *renderer, int x1, int y1, int x2, int y2, const VYR_FPoint &scale,
+                              bool draw_last) {
   const VYR_RenderView &view = *renderer->view;
-  const VYR_FPoint &scale = view.current_scale;
   auto in_view = [](int pixels, float scale) {
     return scale > 0 ? std::min(SaturateToInt<int>(std::ceil(float(pixels) / scale)), kFarAway) : 0;
   };
@@ -46,7 +70,7 @@ static bool RenderSlantedLine(VYR_Renderer *renderer, int x1, int y1, int x2, in
   if (points.Failed()) return false;
   if (points.Empty()) return true;
   if (scale.x == 1 && scale.y == 1) return VYR_QueueDrawPoints(renderer, points.Data(), int(points.Count()));
-  return VYR_RenderPointsWithRects(renderer, points.Data(), int(points.Count()));
+  return VYR_RenderPointsWithRects(renderer, points.Data(), int(points.Count()), scale);
 }
 
 // An upright or level part as a rectangle. Without its last pixel it may have to begin one later.
@@ -56,8 +80,7 @@ static void StraightPart(float from, float to, float scale, bool draw_last, floa
   if (!draw_last && to < from) *start += scale;
 }
 
-bool VYR_RenderLinesWithRects(VYR_Renderer *renderer, const VYR_FPoint *points, int count) {
-  const VYR_FPoint &scale = renderer->view->current_scale;
+bool VYR_RenderLinesWithRects(VYR_Renderer *renderer, const VYR_FPoint *points, int count, const VYR_FPoint &scale) {
   List<VYR_FRect> rects;
   bool result = true, drew = false;
   for (int i = 0; i + 1 < count; ++i) {
@@ -73,7 +96,8 @@ bool VYR_RenderLinesWithRects(VYR_Renderer *renderer, const VYR_FPoint *points, 
       StraightPart(from.x, to.x, scale.x, draw_last, &rect.x, &rect.w);
     else {
       auto rounded = [](float value) { return SaturateToInt<int>(std::round(value)); };
-      result &= RenderSlantedLine(renderer, rounded(from.x), rounded(from.y), rounded(to.x), rounded(to.y), draw_last);
+      result &=
+          RenderSlantedLine(renderer, rounded(from.x), rounded(from.y), rounded(to.x), rounded(to.y), scale, draw_last);
       continue;
     }
     if (rect.w > 0 && rect.h > 0) rects.Push(rect);
@@ -100,8 +124,7 @@ static const Bridge &BridgeBetween(const VYR_FPoint &from, const VYR_FPoint &to)
   return right ? kUpRight : kUpLeft;
 }
 
-bool RenderLinesWithGeometry(VYR_Renderer *renderer, const VYR_FPoint *points, int count) {
-  const VYR_FPoint &scale = renderer->view->current_scale;
+bool RenderLinesWithGeometry(VYR_Renderer *renderer, const VYR_FPoint *points, int count, const VYR_FPoint &scale) {
   bool moved = false;
   for (int i = 1; i < count; ++i) moved |= !Same(points[i], points[0]);
   bool closed = moved && Same(points[0], points[count - 1]);

@@ -1,8 +1,6 @@
 // The end of a picture, and the pace at which pictures follow one another. One thread a renderer.
 #include <vyr3/timer.h>
 
-#include <cstring>
-
 #include "render_p.h"
 
 // The window's shape, drawn last, leaves of the picture what the shape's alpha covers.
@@ -41,9 +39,7 @@ static void Pace(VYR_Renderer *renderer) {
 
 bool VYR_RenderPresent(VYR_Renderer *renderer) {
   if (!CheckRenderer(renderer)) return false;
-  if (renderer->target && (renderer->window || strcmp(renderer->name, "gpu"))) {
-    return VYR_SetError("You can't present on a render target");
-  }
+  if (renderer->target) return VYR_SetError("You can't present on a render target");
   if (renderer->transparent_window && UpdateShape(renderer)) {
     VYR_RenderTexture(renderer, renderer->shape_texture, nullptr, nullptr);
   }
@@ -55,10 +51,9 @@ bool VYR_RenderPresent(VYR_Renderer *renderer) {
 
 bool VYR_SetRenderVSync(VYR_Renderer *renderer, int vsync) {
   if (!CheckRenderer(renderer)) return false;
-  if (renderer->software && !renderer->window) return !vsync || NotSupported();
+  if (!renderer->window) return !vsync || NotSupported();
   renderer->wanted_vsync = vsync;
-  bool accepted = (renderer->software && VYR_SetWindowSurfaceVSync(renderer->window, vsync)) ||
-                  (renderer->ops.set_vsync && renderer->ops.set_vsync(renderer, vsync));
+  bool accepted = renderer->ops.set_vsync(renderer, vsync);
   if (!accepted && vsync != 0 && vsync != 1) return NotSupported();
   renderer->simulate_vsync = !accepted && vsync;
   return VYR_SetNumberProperty(VYR_GetRendererProperties(renderer), "VYR.renderer.vsync", vsync);

@@ -103,57 +103,80 @@ struct GeometryData {
   }
 };
 
-// What a driver offers. Those marked "may be null" have a fallback in the core.
+// What a driver does. One that leaves an operation out gets the one that stands here; where that is null, the core
+// finds another way. Textures and palettes that a driver failed to create are destroyed like others, and so is the
+// renderer.
 struct RenderOperations {
-  void (*window_event)(VYR_Renderer *renderer, const VYR_WindowEvent *event);  // may be null
-  bool (*get_output_size)(VYR_Renderer *renderer, int *w, int *h);             // may be null
-  bool (*supports_blend_mode)(VYR_Renderer *renderer, VYR_BlendMode mode);     // may be null
-  bool (*create_texture)(VYR_Renderer *renderer, RenderTexture *texture, VYR_PropertiesID properties);
-  bool (*queue_set_viewport)(VYR_Renderer *renderer, VYR_RenderCommand *command);
-  bool (*queue_set_draw_color)(VYR_Renderer *renderer, VYR_RenderCommand *command);
-  bool (*queue_draw_points)(VYR_Renderer *renderer, VYR_RenderCommand *command, const VYR_FPoint *points, int count);
-  bool (*queue_draw_lines)(VYR_Renderer *renderer, VYR_RenderCommand *command, const VYR_FPoint *points, int count);
+  void (*window_event)(VYR_Renderer *renderer, const VYR_WindowEvent *event) = [](auto...) {};
+  bool (*get_output_size)(VYR_Renderer *renderer, int *w, int *h) = GetWindowOutputSize;
+  bool (*supports_blend_mode)(VYR_Renderer *renderer, VYR_BlendMode mode) = [](auto...) { return false; };  // composed
+
+  // Each queue operation stores what its command needs with VYR_AllocateRenderVertices.
+  bool (*queue_set_viewport)(VYR_Renderer *renderer, VYR_RenderCommand *command) = [](auto...) { return true; };
+  bool (*queue_set_draw_color)(VYR_Renderer *renderer, VYR_RenderCommand *command) = [](auto...) { return true; };
+  bool (*queue_draw_points)(VYR_Renderer *renderer, VYR_RenderCommand *command, const VYR_FPoint *points,
+                            int count) = Refuse;
+  bool (*queue_draw_lines)(VYR_Renderer *renderer, VYR_RenderCommand *command, const VYR_FPoint *points,
+                           int count) = Refuse;
   bool (*queue_fill_rects)(VYR_Renderer *renderer, VYR_RenderCommand *command, const VYR_FRect *rects,
-                           int count);  // may be null
+                           int count) = nullptr;  // drawn as triangles
   bool (*queue_copy)(VYR_Renderer *renderer, VYR_RenderCommand *command, RenderTexture *texture,
-                     const VYR_FRect *source, const VYR_FRect *destination);  // may be null
+                     const VYR_FRect *source, const VYR_FRect *destination) = nullptr;  // drawn as triangles
   bool (*queue_copy_ex)(VYR_Renderer *renderer, VYR_RenderCommand *command, RenderTexture *texture,
                         const VYR_FRect *source, const VYR_FRect *destination, double angle, const VYR_FPoint *center,
-                        VYR_FlipMode flip, float scale_x, float scale_y);  // may be null
+                        VYR_FlipMode flip, float scale_x, float scale_y) = nullptr;  // drawn as triangles
   bool (*queue_geometry)(VYR_Renderer *renderer, VYR_RenderCommand *command, RenderTexture *texture,
-                         const GeometryData &geometry);
-  void (*invalidate_cached_state)(VYR_Renderer *renderer);
-  bool (*run_command_queue)(VYR_Renderer *renderer, VYR_RenderCommand *first, void *vertices, size_t size);
-  bool (*create_palette)(VYR_Renderer *renderer, VYR_TexturePalette *palette);  // may be null
-  bool (*update_palette)(VYR_Renderer *renderer, VYR_TexturePalette *palette, int count, VYR_Color *colors);
-  void (*destroy_palette)(VYR_Renderer *renderer, VYR_TexturePalette *palette);
-  bool (*change_texture_palette)(VYR_Renderer *renderer, RenderTexture *texture);  // may be null
+                         const GeometryData &geometry) = nullptr;  // applications are told that there is none
+  bool (*run_command_queue)(VYR_Renderer *renderer, VYR_RenderCommand *first, void *vertices, size_t size) = Refuse;
+  void (*invalidate_cached_state)(VYR_Renderer *renderer) = [](auto...) {};  // others may have drawn in between
+
+  // Only for formats that the driver named with VYR_AddSupportedTextureFormat; the core converts the others.
+  bool (*create_texture)(VYR_Renderer *renderer, RenderTexture *texture, VYR_PropertiesID properties) = Refuse;
+  void (*destroy_texture)(VYR_Renderer *renderer, RenderTexture *texture) = [](auto...) {};  // internal may be null
   bool (*update_texture)(VYR_Renderer *renderer, RenderTexture *texture, const VYR_Rect *rect, const void *pixels,
-                         int pitch);
+                         int pitch) = Refuse;
   bool (*update_texture_yuv)(VYR_Renderer *renderer, RenderTexture *texture, const VYR_Rect *rect, const uint8_t *y,
-                             int y_pitch, const uint8_t *u, int u_pitch, const uint8_t *v,
-                             int v_pitch);  // may be null
+                             int y_pitch, const uint8_t *u, int u_pitch, const uint8_t *v, int v_pitch) = Refuse;
   bool (*update_texture_nv)(VYR_Renderer *renderer, RenderTexture *texture, const VYR_Rect *rect, const uint8_t *y,
-                            int y_pitch, const uint8_t *uv, int uv_pitch);  // may be null
-  bool (*lock_texture)(VYR_Renderer *renderer, RenderTexture *texture, const VYR_Rect *rect, void **pixels, int *pitch);
-  void (*unlock_texture)(VYR_Renderer *renderer, RenderTexture *texture);
-  bool (*set_render_target)(VYR_Renderer *renderer, RenderTexture *texture);  // null: the output
-  VYR_Surface *(*render_read_pixels)(VYR_Renderer *renderer, const VYR_Rect *rect);
-  bool (*render_present)(VYR_Renderer *renderer);
-  void (*destroy_texture)(VYR_Renderer *renderer, RenderTexture *texture);
-  void (*destroy_renderer)(VYR_Renderer *renderer);                                                      // may be null
-  bool (*set_vsync)(VYR_Renderer *renderer, int vsync);                                                  // may be null
-  void *(*get_platform_layer)(VYR_Renderer *renderer);                                                   // may be null
-  void *(*get_platform_encoder)(VYR_Renderer *renderer);                                                 // may be null
-  bool (*add_platform_wait_signal)(VYR_Renderer *renderer, uint32_t stage, int64_t wait, int64_t done);  // may be null
+                            int y_pitch, const uint8_t *uv, int uv_pitch) = Refuse;
+  bool (*lock_texture)(VYR_Renderer *renderer, RenderTexture *texture, const VYR_Rect *rect, void **pixels,
+                       int *pitch) = Refuse;
+  void (*unlock_texture)(VYR_Renderer *renderer, RenderTexture *texture) = [](auto...) {};
+
+  // For drivers with indexed formats.
+  bool (*create_palette)(VYR_Renderer *renderer, VYR_TexturePalette *palette) = Refuse;
+  bool (*update_palette)(VYR_Renderer *renderer, VYR_TexturePalette *palette, int count, VYR_Color *colors) = Refuse;
+  void (*destroy_palette)(VYR_Renderer *renderer, VYR_TexturePalette *palette) = [](auto...) {};  // as for textures
+  bool (*change_texture_palette)(VYR_Renderer *renderer, RenderTexture *texture) = [](auto...) { return true; };
+
+  bool (*set_render_target)(VYR_Renderer *renderer, RenderTexture *texture) = Refuse;  // null: the output
+  VYR_Surface *(*render_read_pixels)(VYR_Renderer *renderer, const VYR_Rect *rect) = RefuseNull;
+  bool (*render_present)(VYR_Renderer *renderer) = Refuse;            // false: it didn't wait for the display
+  bool (*set_vsync)(VYR_Renderer *renderer, int vsync) = Refuse;      // then the core keeps the pace, for 0 and 1
+  void (*destroy_renderer)(VYR_Renderer *renderer) = [](auto...) {};  // internal may be null
+
+  void *(*get_platform_layer)(VYR_Renderer *renderer) = nullptr;
+  void *(*get_platform_encoder)(VYR_Renderer *renderer) = nullptr;
+  bool (*add_platform_wait_signal)(VYR_Renderer *renderer, uint32_t stage, int64_t wait, int64_t done) = Refuse;
+
+ private:
+  static bool GetWindowOutputSize(VYR_Renderer *renderer, int *w, int *h);
+  static bool Refuse(auto...) { return NotSupported(); }
+  static VYR_Surface *RefuseNull(VYR_Renderer *, const VYR_Rect *) { return NotSupported(), nullptr; }
 };
 
 struct VYR_Renderer {
   RenderOperations ops;
+  const struct VYR_RenderDriver *driver;
   const char *name;
   VYR_PixelFormat *texture_formats;  // ends with 0
   int num_texture_formats;
-  bool software, npot_texture_wrap_unsupported;
+  // What the driver can do, for the core to choose the best way. All false: a usual driver of graphics hardware.
+  bool npot_texture_wrap_unsupported;  // repeats only textures with sides that are powers of two
+  bool tiles_by_copies;                // many copies are better than one texture that repeats
+  bool prefers_rects;                  // draws rectangles faster than triangles, and without seams
+  bool has_own_lines;                  // good ones, whatever VYR_RENDER_LINE_METHOD says
+  bool output_remains;                 // the output is the application's: what still waits at the end is drawn
   VYR_Window *window;
   bool wanted_vsync, simulate_vsync;
   uint64_t simulate_vsync_interval_ns, last_present_ns;
@@ -189,7 +212,6 @@ struct VYR_Renderer {
   VYR_Texture *debug_char_texture_atlas;
   bool destroyed;  // its window is gone; only VYR_DestroyRenderer is left to do
   void *internal;  // the driver's
-  VYR_Renderer *next;
 };
 
 // The whole record of a texture. Formats that the driver doesn't have are kept here and drawn through a companion in
@@ -227,21 +249,21 @@ struct VYR_TexturePalette {
   void *internal;  // the driver's
 };
 
-// A driver fills in the new renderer; false with an error when it can't serve this window.
+// A driver, in a folder of its own and named in drivers.cpp. create gets a renderer with name and window, and adds ops,
+// internal, the texture formats and what it can do. False with an error when it can't serve this window; the next
+// driver then finds the renderer empty again, but the window as this one left it.
 struct VYR_RenderDriver {
   bool (*create)(VYR_Renderer *renderer, VYR_Window *window, VYR_PropertiesID properties);
   const char *name;
+  bool draws_window_surface = false;  // so it can't be what shows that surface
 };
-extern const VYR_RenderDriver SW_RenderDriver;
 
-// In the order in which they are tried. Weak, so that tests can bring drivers of their own.
+// Weak, so that tests can bring drivers of their own.
 struct RenderDrivers {
   const VYR_RenderDriver *const *drivers;
   int count;
 };
 extern const RenderDrivers kRenderDrivers;
-
-bool SW_CreateRendererForSurface(VYR_Renderer *renderer, VYR_Surface *surface, VYR_PropertiesID properties);
 
 // For drivers.
 void VYR_SetupRendererColorspace(VYR_Renderer *renderer, VYR_PropertiesID properties);
@@ -276,9 +298,24 @@ bool QueueRotated(VYR_Renderer *renderer, RenderTexture *texture, const VYR_FRec
                   double angle, const VYR_FPoint &center, VYR_FlipMode flip);
 // The texture that the driver draws: this one or its companion, marked as in use. Null with an error.
 RenderTexture *PrepareTexture(VYR_Renderer *renderer, VYR_Texture *texture);
-bool VYR_RenderPointsWithRects(VYR_Renderer *renderer, const VYR_FPoint *points, int count);
-bool VYR_RenderLinesWithRects(VYR_Renderer *renderer, const VYR_FPoint *points, int count);
-bool RenderLinesWithGeometry(VYR_Renderer *renderer, const VYR_FPoint *points, int count);
+
+// Points and lines are drawn with squares the size of the view's unit, but never smaller than a pixel: where a unit is,
+// these points are in pixels of the output. points is null, with an error, if there is no memory.
+struct VisiblePoints {
+  VisiblePoints(const VYR_RenderView &view, const VYR_FPoint *points, int count);
+  ~VisiblePoints();
+  VisiblePoints(const VisiblePoints &) = delete;
+
+  const VYR_FPoint *points;
+  VYR_FPoint size;  // of a square in pixels, and the scale of the points
+
+ private:
+  VYR_FPoint *own_ = nullptr;
+};
+bool VYR_RenderPointsWithRects(VYR_Renderer *renderer, const VYR_FPoint *points, int count, const VYR_FPoint &scale);
+bool VYR_RenderLinesWithRects(VYR_Renderer *renderer, const VYR_FPoint *points, int count, const VYR_FPoint &scale);
+bool RenderLinesWithGeometry(VYR_Renderer *renderer, const VYR_FPoint *points, int count, const VYR_FPoint &scale);
+
 bool VYR_IsSupportedBlendMode(VYR_Renderer *renderer, VYR_BlendMode mode);
 uint32_t VYR_ExpandBlendMode(VYR_BlendMode mode);
 
@@ -320,6 +357,10 @@ VYR_PixelFormat ClosestTextureFormat(const VYR_Renderer *renderer, VYR_PixelForm
 // Before every drawing with a texture: brings its colours up to date. False with an error when it has no palette.
 bool VYR_UpdateTexturePalette(RenderTexture *texture);
 void VYR_DestroyTextureInternal(RenderTexture *texture, bool is_destroying);
+
+// A renderer to show what is drawn into a window's surface: never by a driver that draws there itself. names may be
+// empty, for any.
+VYR_Renderer *CreateRendererForWindowSurface(VYR_Window *window, const char *names);
 
 // The end. The second one leaves the record for the application to destroy: its window has gone.
 void VYR_DestroyAllRenderers();

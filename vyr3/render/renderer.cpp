@@ -10,18 +10,12 @@
 #include "core/hash_table.h"
 #include "core/objects.h"
 #include "events/events_p.h"
-#include "frame/opener.h"
 #include "render_p.h"
+#include "software/software.h"
 #include "video/video_p.h"
 
-namespace {
-struct RendererState {
-  VYR_Renderer *first = nullptr;
-};
-PerOpener<RendererState> renderers;
-
 constexpr char kWindowRenderer[] = "VYR.internal.window.renderer";
-}  // namespace
+constexpr char kShowsSurface[] = "VYR.internal.renderer.create.shows_surface";
 
 static bool CheckHandle(VYR_Renderer *renderer) { return CheckObject(renderer, VYR_OBJECT_RENDERER, "renderer"); }
 
@@ -83,7 +77,7 @@ static void UpdateHDR(VYR_Renderer *renderer) {
 static bool WatchWindowEvent(void *data, VYR_Event *event) {
   auto *renderer = static_cast<VYR_Renderer *>(data);
   if (event->window.windowid != VYR_GetWindowID(renderer->window)) return true;
-  if (renderer->ops.window_event) renderer->ops.window_event(renderer, &event->window);
+  renderer->ops.window_event(renderer, &event->window);
   switch (event->type) {
     case VYR_EVENT_WINDOW_RESIZED:
     case VYR_EVENT_WINDOW_PIXEL_SIZE_CHANGED:
@@ -100,16 +94,26 @@ static bool WatchWindowEvent(void *data, VYR_Event *event) {
   return true;
 }
 
+static bool CanServe(const VYR_RenderDriver &driver, VYR_PropertiesID properties) {
+  return !driver.draws_window_surface || !VYR_GetBooleanProperty(properties, kShowsSurface, false);
+}
+
 // What a driver began must not meet the next one.
-static void StartAgain(VYR_Renderer *renderer) {
+static bool TryDriver(VYR_Renderer *renderer, const VYR_RenderDriver &driver, VYR_Window *window,
+                      VYR_PropertiesID properties) {
+  renderer->driver = &driver;
+  renderer->name = driver.name;
+  renderer->window = window;
+  if (driver.create(renderer, window, properties)) return true;
   VYR_DestroyRendererWithoutFreeing(renderer);
   *renderer = {};
+  return false;
 }
 
 static bool CreateWithAny(VYR_Renderer *renderer, VYR_Window *window, VYR_PropertiesID properties) {
   for (int i = 0; i < kRenderDrivers.count; ++i) {
-    if (kRenderDrivers.drivers[i]->create(renderer, window, properties)) return true;
-    StartAgain(renderer);
+    const VYR_RenderDriver &driver = *kRenderDrivers.drivers[i];
+    if (CanServe(driver, properties) && TryDriver(renderer, driver, window, properties)) return true;
   }
   return VYR_SetError("Couldn't find matching render driver");
 }
@@ -123,10 +127,10 @@ static bool CreateWithNamed(VYR_Renderer *renderer, const char *names, VYR_Windo
     for (int i = 0; i < kRenderDrivers.count; ++i) {
       const VYR_RenderDriver &driver = *kRenderDrivers.drivers[i];
       if (strlen(driver.name) != length || VYR_CompareStringsCaselessBounded(driver.name, name, length)) continue;
-      if (driver.create(renderer, window, properties)) return true;
+      if (!CanServe(driver, properties)) continue;
+      if (TryDriver(renderer, driver, window, properties)) return true;
       problem.Reset(VYR_DuplicateString(VYR_GetError()));
       VYR_LogWarn(VYR_LOG_CATEGORY_RENDER, "Couldn't create renderer %s: %s\n", driver.name, VYR_GetError());
-      StartAgain(renderer);
     }
     name += length;
     if (*name) ++name;
@@ -141,7 +145,6 @@ static bool CreateForWindow(VYR_Renderer *renderer, VYR_Window *window, const ch
                                  : CreateWithAny(renderer, window, properties);
   if (!created) return names && !*names ? VYR_SetError("%s not available", names) : false;
   VYR_LogChosenBackend("render", renderer->name);
-  renderer->window = window;
   return true;
 }
 
@@ -156,7 +159,7 @@ static void PrepareViews(VYR_Renderer *renderer) {
 }
 
 static int ChooseLineMethod(const VYR_Renderer *renderer) {
-  if (renderer->software) return 1;
+  if (renderer->has_own_lines) return 1;
   const char *hint = VYR_GetHint("VYR_RENDER_LINE_METHOD");
   int wanted = hint ? VYR_StringToInt(hint) : 0;
   return wanted == 2 ? 1 : wanted == 3 ? 2 : 0;
@@ -190,14 +193,21 @@ static uint64_t FrameInterval(VYR_Window *window) {
 
 static void FreePalette(void *, const void *, const void *value) { VYR_FreeMemory(const_cast<void *>(value)); }
 
+static bool CreateForSurface(VYR_Renderer *renderer, VYR_Surface *surface, VYR_PropertiesID properties) {
+  renderer->driver = &SW_RenderDriver;
+  renderer->name = SW_RenderDriver.name;
+  if (!SW_CreateRendererForSurface(renderer, surface, properties)) return false;
+  renderer->main_view.pixel_w = surface->w, renderer->main_view.pixel_h = surface->h;
+  return true;
+}
+
 static bool FillRenderer(VYR_Renderer *renderer, VYR_Window *window, VYR_Surface *surface, const char *names,
                          VYR_PropertiesID properties) {
-  if (surface ? !SW_CreateRendererForSurface(renderer, surface, properties)
+  if (surface ? !CreateForSurface(renderer, surface, properties)
               : !CreateForWindow(renderer, window, names, properties)) {
     return false;
   }
   renderer->target_mutex = VYR_CreateMutex();
-  if (surface) renderer->main_view.pixel_w = surface->w, renderer->main_view.pixel_h = surface->h;
   PrepareViews(renderer);
   renderer->palettes = VYR_CreateHashTable(0, false, VYR_HashPointer, VYR_KeyMatchPointer, FreePalette, nullptr);
   if (!renderer->target_mutex || !renderer->palettes) return false;
@@ -225,6 +235,7 @@ VYR_Renderer *VYR_CreateRendererWithProperties(VYR_PropertiesID properties) {
 
   auto *renderer = AllocateRecord<VYR_Renderer>();
   if (!renderer) return nullptr;
+  *renderer = {};
   const char *vsync = VYR_GetHint("VYR_RENDER_VSYNC");
   if (vsync && *vsync) {
     VYR_SetNumberProperty(properties, VYR_PROP_RENDERER_CREATE_PRESENT_VSYNC,
@@ -239,8 +250,6 @@ VYR_Renderer *VYR_CreateRendererWithProperties(VYR_PropertiesID properties) {
     return nullptr;
   }
   VYR_LogInfo(VYR_LOG_CATEGORY_RENDER, "Created renderer: %s", renderer->name);
-  renderer->next = renderers->first;
-  renderers->first = renderer;
   VYR_ClearError();
   return renderer;
 }
@@ -254,6 +263,7 @@ class Request {
   Request &Name(const char *name) {
     return VYR_SetStringProperty(properties_, VYR_PROP_RENDERER_CREATE_NAME, name), *this;
   }
+  Request &ShowSurface() { return VYR_SetBooleanProperty(properties_, kShowsSurface, true), *this; }
   VYR_Renderer *Create() { return VYR_CreateRendererWithProperties(properties_); }
 
  private:
@@ -263,6 +273,10 @@ class Request {
 
 VYR_Renderer *VYR_CreateRenderer(VYR_Window *window, const char *name) {
   return Request().Point(VYR_PROP_RENDERER_CREATE_WINDOW, window).Name(name).Create();
+}
+
+VYR_Renderer *CreateRendererForWindowSurface(VYR_Window *window, const char *names) {
+  return Request().Point(VYR_PROP_RENDERER_CREATE_WINDOW, window).Name(names).ShowSurface().Create();
 }
 
 VYR_Renderer *VYR_CreateSoftwareRenderer(VYR_Surface *surface) {
@@ -342,7 +356,6 @@ void *VYR_GetRenderPlatformEncoder(VYR_Renderer *renderer) {
 bool VYR_AddRenderPlatformWaitSignal(VYR_Renderer *renderer, uint32_t wait_stage, int64_t wait_signal,
                                      int64_t done_signal) {
   if (!CheckRenderer(renderer)) return false;
-  if (!renderer->ops.add_platform_wait_signal) return NotSupported();
   return renderer->ops.add_platform_wait_signal(renderer, wait_stage, wait_signal, done_signal);
 }
 
@@ -365,7 +378,7 @@ void VYR_DestroyRendererWithoutFreeing(VYR_Renderer *renderer) {
   renderer->destroyed = true;
   VYR_RemoveWindowEventWatch(1, WatchWindowEvent, renderer);
   if (renderer->window) LeaveWindow(renderer);
-  if (renderer->software) VYR_RunRenderCommandQueue(renderer);
+  if (renderer->output_remains) VYR_RunRenderCommandQueue(renderer);
   FreeCommands(renderer->render_commands);
   FreeCommands(renderer->render_commands_pool);
   renderer->render_commands = renderer->render_commands_tail = renderer->render_commands_pool = nullptr;
@@ -373,7 +386,7 @@ void VYR_DestroyRendererWithoutFreeing(VYR_Renderer *renderer) {
   if (renderer->debug_char_texture_atlas) VYR_DestroyTextureInternal(Inside(renderer->debug_char_texture_atlas), true);
   while (renderer->textures) VYR_DestroyTextureInternal(renderer->textures, true);
   VYR_DestroyHashTable(renderer->palettes);
-  if (renderer->ops.destroy_renderer) renderer->ops.destroy_renderer(renderer);
+  renderer->ops.destroy_renderer(renderer);
   VYR_DestroyMutex(renderer->target_mutex);
   VYR_FreeMemory(renderer->vertex_data);
   VYR_FreeMemory(renderer->texture_formats);
@@ -385,15 +398,12 @@ void VYR_DestroyRendererWithoutFreeing(VYR_Renderer *renderer) {
 void VYR_DestroyRenderer(VYR_Renderer *renderer) {
   if (!VYR_ObjectValid(renderer, VYR_OBJECT_RENDERER)) return void(InvalidParameter("renderer"));
   if (!renderer->destroyed) VYR_DestroyRendererWithoutFreeing(renderer);
-  for (VYR_Renderer **link = &renderers->first; *link; link = &(*link)->next) {
-    if (*link != renderer) continue;
-    *link = renderer->next;
-    break;
-  }
   VYR_SetObjectValid(renderer, VYR_OBJECT_RENDERER, false);
   VYR_FreeMemory(renderer);
 }
 
 void VYR_DestroyAllRenderers() {
-  while (renderers->first) VYR_DestroyRenderer(renderers->first);
+  for (void *renderer; VYR_GetObjects(VYR_OBJECT_RENDERER, &renderer, 1);) {
+    VYR_DestroyRenderer(static_cast<VYR_Renderer *>(renderer));
+  }
 }

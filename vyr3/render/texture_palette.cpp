@@ -53,7 +53,7 @@ bool VYR_SetTexturePalette(VYR_Texture *handle, VYR_Palette *palette) {
   }
   texture->public_palette = palette;
   if (palette) ++palette->refcount;
-  if (texture->palette && renderer->ops.change_texture_palette) renderer->ops.change_texture_palette(renderer, texture);
+  if (texture->palette) renderer->ops.change_texture_palette(renderer, texture);
   return !texture->palette_surface || VYR_SetSurfacePalette(texture->palette_surface, palette);
 }
 

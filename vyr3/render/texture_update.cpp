@@ -127,7 +127,6 @@ bool VYR_UpdateYUVTexture(VYR_Texture *handle, const VYR_Rect *rect, const uint8
     return ShowFrame(texture);
   }
   VYR_Renderer *renderer = texture->renderer;
-  if (!renderer->ops.update_texture_yuv) return NotSupported();
   return FinishCommandsOf(renderer, texture->last_command_generation) &&
          renderer->ops.update_texture_yuv(renderer, texture, &area, y_plane, y_pitch, u_plane, u_pitch, v_plane,
                                           v_pitch);
@@ -154,7 +153,6 @@ bool VYR_UpdateNVTexture(VYR_Texture *handle, const VYR_Rect *rect, const uint8_
     return ShowFrame(texture);
   }
   VYR_Renderer *renderer = texture->renderer;
-  if (!renderer->ops.update_texture_nv) return NotSupported();
   return FinishCommandsOf(renderer, texture->last_command_generation) &&
          renderer->ops.update_texture_nv(renderer, texture, &area, y_plane, y_pitch, uv_plane, uv_pitch);
 }

@@ -117,13 +117,14 @@ bool GetVisibleViewport(VYR_Renderer *renderer, VYR_Rect *area) {
   return VYR_GetRectIntersection(&viewport, &output, area);
 }
 
+bool RenderOperations::GetWindowOutputSize(VYR_Renderer *renderer, int *w, int *h) {
+  return !renderer->window || VYR_GetWindowSizeInPixels(renderer->window, w, h);
+}
+
 bool VYR_GetRenderOutputSize(VYR_Renderer *renderer, int *w, int *h) {
   int width = 0, height = 0;
   bool result = CheckRenderer(renderer);
-  if (result && renderer->ops.get_output_size)
-    result = renderer->ops.get_output_size(renderer, &width, &height);
-  else if (result && renderer->window)
-    result = VYR_GetWindowSizeInPixels(renderer->window, &width, &height);
+  if (result) result = renderer->ops.get_output_size(renderer, &width, &height);
   if (w) *w = width;
   if (h) *h = height;
   return result;

@@ -9,7 +9,6 @@
 #include "events/keyboard_p.h"
 #include "events/mouse_p.h"
 #include "events/window_ref_p.h"
-#include "render/render_p.h"
 #include "window_graphics_p.h"
 #include "window_p.h"
 
@@ -17,11 +16,11 @@
 static void DestroyContents(VYR_Window *window) {
   while (window->renderer_count) {
     VYR_Renderer *renderer = window->renderers[window->renderer_count - 1];
-    VYR_DestroyRendererWithoutFreeing(renderer);
+    kWindowRendering.end_renderer(renderer);
     VYR_RemoveWindowRenderer(window, renderer);
   }
   VYR_DestroyWindowSurface(window);
-  VYR_DestroyWindowTexture(VYR_GetVideoDevice(), window);
+  kWindowRendering.destroy_texture(VYR_GetVideoDevice(), window);
 }
 
 static void LoseFocus(const WindowRef &ref) {

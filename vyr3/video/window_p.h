@@ -71,13 +71,22 @@ bool VYR_UpdateFullscreenMode(VYR_Window *window, FullscreenOperation operation,
 void VYR_ApplyWindowFlags(VYR_Window *window, VYR_WindowFlags flags);
 void VYR_FinishWindowCreation(VYR_Window *window, VYR_WindowFlags flags);
 
-// The window framebuffer that is a renderer with one texture; operations of the device once it was chosen.
-bool VYR_CreateWindowTexture(VYR_VideoDevice *device, VYR_Window *window, VYR_PixelFormat *format, void **pixels,
-                             int *pitch);
-bool VYR_SetWindowTextureVSync(VYR_VideoDevice *device, VYR_Window *window, int vsync);
-bool VYR_GetWindowTextureVSync(VYR_VideoDevice *device, VYR_Window *window, int *vsync);
-bool VYR_UpdateWindowTexture(VYR_VideoDevice *device, VYR_Window *window, const VYR_Rect *rects, int count);
-void VYR_DestroyWindowTexture(VYR_VideoDevice *device, VYR_Window *window);
+// What windows need of the renderers, which stand on them. render/window_texture.cpp fills it in.
+struct WindowRendering {
+  // The window framebuffer that is a renderer with one texture; operations of the device once it was chosen.
+  bool (*create_texture)(VYR_VideoDevice *device, VYR_Window *window, VYR_PixelFormat *format, void **pixels,
+                         int *pitch);
+  bool (*set_texture_vsync)(VYR_VideoDevice *device, VYR_Window *window, int vsync);
+  bool (*get_texture_vsync)(VYR_VideoDevice *device, VYR_Window *window, int *vsync);
+  bool (*update_texture)(VYR_VideoDevice *device, VYR_Window *window, const VYR_Rect *rects, int count);
+  void (*destroy_texture)(VYR_VideoDevice *device, VYR_Window *window);
+
+  // The renderer that draws in this window without its surface; null: none does.
+  const char *(*name_of_other_renderer)(VYR_Window *window);
+  // For a window that goes: the application still has to destroy the renderer, but can't use it any more.
+  void (*end_renderer)(VYR_Renderer *renderer);
+};
+extern const WindowRendering kWindowRendering;
 
 // Keeps the message of what failed while the clean-up sets others.
 class ErrorKeeper {

@@ -33,15 +33,16 @@ static bool TryTextureFramebuffer(VYR_VideoDevice *device, VYR_Window *window, F
   if (device->texture_framebuffer_checked) return false;
   device->texture_framebuffer_checked = true;
   if (!AcceleratedFramebufferWanted(device)) return false;
-  if (!VYR_CreateWindowTexture(device, window, &buffer->format, &buffer->pixels, &buffer->pitch)) {
-    VYR_DestroyWindowTexture(device, window);
+  const WindowRendering &rendering = kWindowRendering;
+  if (!rendering.create_texture(device, window, &buffer->format, &buffer->pixels, &buffer->pitch)) {
+    rendering.destroy_texture(device, window);
     return false;
   }
-  device->create_window_framebuffer = VYR_CreateWindowTexture;
-  device->set_window_framebuffer_vsync = VYR_SetWindowTextureVSync;
-  device->get_window_framebuffer_vsync = VYR_GetWindowTextureVSync;
-  device->update_window_framebuffer = VYR_UpdateWindowTexture;
-  device->destroy_window_framebuffer = VYR_DestroyWindowTexture;
+  device->create_window_framebuffer = rendering.create_texture;
+  device->set_window_framebuffer_vsync = rendering.set_texture_vsync;
+  device->get_window_framebuffer_vsync = rendering.get_texture_vsync;
+  device->update_window_framebuffer = rendering.update_texture;
+  device->destroy_window_framebuffer = rendering.destroy_texture;
   return true;
 }
 

@@ -6,7 +6,7 @@
 #include "tests/render/screen_driver.h"
 
 static bool CreateTriangles(VYR_Renderer *renderer, VYR_Window *, VYR_PropertiesID properties) {
-  if (!CreateScreenDriver(renderer, properties, "triangles")) return false;
+  if (!CreateScreenDriver(renderer, properties)) return false;
   RenderOperations &ops = renderer->ops;
   ops.queue_fill_rects = nullptr;
   ops.queue_copy = nullptr;

@@ -13,7 +13,7 @@ static bool available;
 
 static bool CreateHardware(VYR_Renderer *renderer, VYR_Window *, VYR_PropertiesID properties) {
   if (!available) return VYR_SetError("No hardware");
-  if (!CreateScreenDriver(renderer, properties, "hardware")) return false;
+  if (!CreateScreenDriver(renderer, properties)) return false;
   renderer->ops.render_present = [](VYR_Renderer *) { return ++presented > 0; };
   return true;
 }

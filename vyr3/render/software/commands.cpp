@@ -1,4 +1,4 @@
-// Draws the commands of the queue, one after the other. A command that fails ends alone. One thread a renderer.
+// Draws commands, one after the other. One thread a renderer.
 #include <algorithm>
 
 #include "base/numbers.h"
@@ -30,13 +30,17 @@ bool CopyScaled(VYR_Surface *source, VYR_Rect from, VYR_Surface *surface, VYR_Re
 
 class CommandRunner {
  public:
-  CommandRunner(VYR_Surface *surface, void *vertices)
-      : surface_(Inside(surface)), vertices_(static_cast<uint8_t *>(vertices)) {}
+  CommandRunner(VYR_Surface *surface, void *vertices, VYR_Surface *(*surface_of)(RenderTexture *))
+      : surface_(Inside(surface)),
+        vertices_(static_cast<uint8_t *>(vertices)),
+        surface_of_(surface_of),
+        viewport_{0, 0, surface->w, surface->h} {}
 
   void Run(VYR_RenderCommand &command) {
     auto &draw = command.data.draw;
     switch (command.command) {
       case VYR_RENDER_COMMAND_NONE:
+      case VYR_RENDER_COMMAND_SET_DRAW_COLOR:  // every command has its own
         return;
       case VYR_RENDER_COMMAND_SET_VIEWPORT:
         viewport_ = Bounded(command.data.viewport.rect);
@@ -47,13 +51,11 @@ class CommandRunner {
         clip_ = Bounded(command.data.cliprect.rect);
         clip_changed_ = true;
         return;
-      case VYR_RENDER_COMMAND_SET_DRAW_COLOR:
-        color_ = ToByteColor(command.data.color.color, command.data.color.color_scale);
-        return;
       case VYR_RENDER_COMMAND_CLEAR:
         return Clear(ToByteColor(command.data.color.color, command.data.color.color_scale));
       default:
         ApplyClip();
+        color_ = ToByteColor(draw.color, draw.color_scale);
     }
     switch (command.command) {
       case VYR_RENDER_COMMAND_POINTS:
@@ -101,9 +103,10 @@ class CommandRunner {
   }
 
   void Clear(VYR_Color color) {
+    VYR_Rect clip = surface_->clip_rect;
     VYR_SetSurfaceClipRect(surface_, nullptr);
     VYR_FillSurfaceRect(surface_, nullptr, VYR_MapSurfaceRGBA(surface_, color.r, color.g, color.b, color.a));
-    clip_changed_ = true;
+    surface_->clip_rect = clip;
   }
 
   void FillRects(const Draw &draw) {
@@ -121,7 +124,7 @@ class CommandRunner {
 
   void Copy(const Draw &draw) {
     const auto &copy = *Data<CopyData>(draw);
-    VYR_Surface *texture = SurfaceOf(draw.texture);
+    VYR_Surface *texture = surface_of_(draw.texture);
     Prepare(texture, draw.blend);
     CopyScaled(texture, copy.source, surface_, InView(copy.destination), draw.texture_scale_mode);
   }
@@ -132,7 +135,7 @@ class CommandRunner {
       vertices[i].position.x += 2 * viewport_.x;
       vertices[i].position.y += 2 * viewport_.y;
     }
-    TriangleDrawer drawer(surface_, draw.blend, draw.texture ? SurfaceOf(draw.texture) : nullptr,
+    TriangleDrawer drawer(surface_, draw.blend, draw.texture ? surface_of_(draw.texture) : nullptr,
                           draw.texture_address_mode_u, draw.texture_address_mode_v);
     for (size_t i = 0; i + 3 <= draw.count; i += 3) drawer.Draw(vertices + i);
   }
@@ -143,8 +146,9 @@ class CommandRunner {
 
   SurfaceRecord *surface_;
   uint8_t *vertices_;
-  VYR_Rect viewport_ = {}, clip_ = {};
-  bool clipping_ = false, clip_changed_ = true;
+  VYR_Surface *(*surface_of_)(RenderTexture *texture);
+  VYR_Rect viewport_, clip_ = {};
+  bool clipping_ = false, clip_changed_ = false;
   VYR_Color color_ = {};
 };
 
@@ -157,7 +161,7 @@ void CommandRunner::CopyTurned(const Draw &draw) {
   VYR_ComputeRotatedRect(place.w, place.h, turn.angle, &turn.centre, &around, &cosine, &sine, turn.stretch);
   if (place.w <= 0 || place.h <= 0 || !VYR_GetRectIntersection(&around, &clip, &seen)) return;
 
-  SurfaceRecord *texture = Inside(SurfaceOf(draw.texture));
+  SurfaceRecord *texture = Inside(surface_of_(draw.texture));
   bool four_channels = TypeOf(texture->format) == kPacked32 && LayoutOf(texture->format) == 6;
   if (four_channels && copy.source.w == place.w && copy.source.h == place.h) {
     return DrawTurned(draw, texture, copy.source, turn, seen, {place.x, place.y});
@@ -215,9 +219,8 @@ void CommandRunner::DrawTurned(const Draw &draw, const SurfaceRecord *picture, c
 
 }  // namespace
 
-bool SW_RunCommandQueue(VYR_Renderer *renderer, VYR_RenderCommand *first, void *vertices, size_t) {
-  VYR_Surface *surface = SW_GetDrawSurface(renderer);
-  if (!surface) return false;
+bool SW_DrawCommands(VYR_Surface *surface, VYR_RenderCommand *first, const VYR_RenderCommand *end, void *vertices,
+                     VYR_Surface *(*surface_of)(RenderTexture *texture)) {
   if (surface->flags & VYR_SURFACE_MUST_LOCK) {  // once, to have its pixels at hand
     if (!VYR_LockSurface(surface)) return false;
     VYR_UnlockSurface(surface);
@@ -227,8 +230,8 @@ bool SW_RunCommandQueue(VYR_Renderer *renderer, VYR_RenderCommand *first, void *
   VYR_Colorspace colorspace = record->colorspace;
   VYR_Rect clip = record->clip_rect;
   record->colorspace = VYR_COLORSPACE_SRGB;
-  CommandRunner runner(surface, vertices);
-  for (VYR_RenderCommand *command = first; command; command = command->next) runner.Run(*command);
+  CommandRunner runner(surface, vertices, surface_of);
+  for (VYR_RenderCommand *command = first; command && command != end; command = command->next) runner.Run(*command);
   record->colorspace = colorspace;
   record->clip_rect = clip;
   return true;

@@ -10,18 +10,29 @@
 #include "pixels/format_p.h"
 #include "pixels/surface_p.h"
 
+namespace {
+struct SoftwareData {
+  VYR_Surface *target;  // of the texture that is drawn into; null: the output
+  VYR_Surface *output;  // what the renderer was made for. A window's surface may change and is asked for each time.
+};
+}  // namespace
+
 static SoftwareData *DataOf(VYR_Renderer *renderer) { return static_cast<SoftwareData *>(renderer->internal); }
 
 // What calculating left just below a whole number counts as that number.
 constexpr float kAlmost = 1.0f / 128;
-static int ToCoordinate(float value) { return Bounded(SaturateToInt<int>(value + std::copysign(kAlmost, value))); }
+static int ToPixel(float place) { return Bounded(SaturateToInt<int>(std::floor(place + kAlmost))); }
+static int ToTexel(float place) { return Bounded(SaturateToInt<int>(place + std::copysign(kAlmost, place))); }
 
 static uint8_t ToByte(float value) { return uint8_t((value > 0 ? std::min(value, 1.0f) : 0.0f) * 255 + 0.5f); }
 VYR_Color ToByteColor(const VYR_FColor &color, float scale) {
   return {ToByte(color.r * scale), ToByte(color.g * scale), ToByte(color.b * scale), ToByte(color.a)};
 }
 
-VYR_Surface *SW_GetDrawSurface(VYR_Renderer *renderer) {
+static VYR_Surface *SurfaceOf(RenderTexture *texture) { return static_cast<VYR_Surface *>(texture->internal); }
+
+// What to draw into now. Null with an error.
+static VYR_Surface *GetDrawSurface(VYR_Renderer *renderer) {
   SoftwareData *data = DataOf(renderer);
   if (data->target) return data->target;
   return renderer->window ? VYR_GetWindowSurface(renderer->window) : data->output;
@@ -62,7 +73,6 @@ static bool LockTexture(VYR_Renderer *, RenderTexture *texture, const VYR_Rect *
   *pitch = surface->pitch;
   return true;
 }
-static void UnlockTexture(VYR_Renderer *, RenderTexture *) {}
 
 static bool SetRenderTarget(VYR_Renderer *renderer, RenderTexture *texture) {
   DataOf(renderer)->target = texture ? SurfaceOf(texture) : nullptr;
@@ -70,7 +80,7 @@ static bool SetRenderTarget(VYR_Renderer *renderer, RenderTexture *texture) {
 }
 
 static VYR_Surface *ReadPixels(VYR_Renderer *renderer, const VYR_Rect *rect) {
-  VYR_Surface *surface = SW_GetDrawSurface(renderer);
+  VYR_Surface *surface = GetDrawSurface(renderer);
   if (!surface) return nullptr;
   if (rect->x < 0 || rect->y < 0 || rect->w > surface->w - rect->x || rect->h > surface->h - rect->y) {
     return VYR_SetError("Tried to read outside of surface bounds"), nullptr;
@@ -83,15 +93,19 @@ static VYR_Surface *ReadPixels(VYR_Renderer *renderer, const VYR_Rect *rect) {
   return copy;
 }
 
+static bool RunCommandQueue(VYR_Renderer *renderer, VYR_RenderCommand *first, void *vertices, size_t) {
+  VYR_Surface *surface = GetDrawSurface(renderer);
+  return surface && SW_DrawCommands(surface, first, nullptr, vertices, SurfaceOf);
+}
+
 static bool Present(VYR_Renderer *renderer) { return renderer->window && VYR_UpdateWindowSurface(renderer->window); }
+
+static bool SetVSync(VYR_Renderer *renderer, int vsync) { return VYR_SetWindowSurfaceVSync(renderer->window, vsync); }
 
 static void DestroyRenderer(VYR_Renderer *renderer) {
   if (renderer->window) VYR_DestroyWindowSurface(renderer->window);
   VYR_FreeMemory(renderer->internal);
 }
-
-static bool QueueNothing(VYR_Renderer *, VYR_RenderCommand *) { return true; }
-static void InvalidateNothing(VYR_Renderer *) {}
 
 template <class T>
 static T *AddVertices(VYR_Renderer *renderer, VYR_RenderCommand *command, int count) {
@@ -103,14 +117,14 @@ static T *AddVertices(VYR_Renderer *renderer, VYR_RenderCommand *command, int co
 
 static bool QueuePoints(VYR_Renderer *renderer, VYR_RenderCommand *command, const VYR_FPoint *points, int count) {
   auto *stored = AddVertices<VYR_Point>(renderer, command, count);
-  for (int i = 0; stored && i < count; ++i) stored[i] = {ToCoordinate(points[i].x), ToCoordinate(points[i].y)};
+  for (int i = 0; stored && i < count; ++i) stored[i] = {ToPixel(points[i].x), ToPixel(points[i].y)};
   return stored;
 }
 
-// What begins where something else ends leaves no gap.
+// What begins where something else ends leaves no gap, and covers nothing of it.
 static void ToPixels(float start, float length, int *first, int *count) {
   double from = double(start) + kAlmost;
-  *first = ToCoordinate(start);
+  *first = ToPixel(start);
   *count = Bounded(SaturateToInt<int>(std::floor(from + length) - std::floor(from)));
   if (*count < 0) *first += *count, *count = -*count;
 }
@@ -121,7 +135,7 @@ static VYR_Rect ToRect(const VYR_FRect &rect) {
   return pixels;
 }
 static VYR_Rect ToTexels(const VYR_FRect &rect) {
-  return {ToCoordinate(rect.x), ToCoordinate(rect.y), ToCoordinate(rect.w), ToCoordinate(rect.h)};
+  return {ToTexel(rect.x), ToTexel(rect.y), ToTexel(rect.w), ToTexel(rect.h)};
 }
 
 static bool QueueFillRects(VYR_Renderer *renderer, VYR_RenderCommand *command, const VYR_FRect *rects, int count) {
@@ -185,12 +199,12 @@ static bool QueueGeometry(VYR_Renderer *renderer, VYR_RenderCommand *command, Re
     int j = geometry.Vertex(i);
     const float *xy = geometry.Position(j);
     TriangleVertex &vertex = stored[i];
-    vertex.position = {2 * ToCoordinate(xy[0] * geometry.scale_x), 2 * ToCoordinate(xy[1] * geometry.scale_y)};
+    vertex.position = {2 * ToPixel(xy[0] * geometry.scale_x), 2 * ToPixel(xy[1] * geometry.scale_y)};
     vertex.color = ToByteColor(geometry.Color(j), scale);
     vertex.texel = {};
     if (!texture) continue;
     const float *uv = geometry.Texel(j);
-    vertex.texel = {ToCoordinate(uv[0] * float(texture->w)), ToCoordinate(uv[1] * float(texture->h))};
+    vertex.texel = {ToTexel(uv[0] * float(texture->w)), ToTexel(uv[1] * float(texture->h))};
   }
   return stored;
 }
@@ -212,28 +226,25 @@ static bool ChangeTexturePalette(VYR_Renderer *, RenderTexture *texture) {
 
 static constexpr RenderOperations kSoftwareOperations = {
     .get_output_size = GetOutputSize,
-    .create_texture = CreateTexture,
-    .queue_set_viewport = QueueNothing,
-    .queue_set_draw_color = QueueNothing,
     .queue_draw_points = QueuePoints,
     .queue_draw_lines = QueuePoints,
     .queue_fill_rects = QueueFillRects,
     .queue_copy = QueueCopy,
     .queue_copy_ex = QueueRotatedCopy,
     .queue_geometry = QueueGeometry,
-    .invalidate_cached_state = InvalidateNothing,
-    .run_command_queue = SW_RunCommandQueue,
+    .run_command_queue = RunCommandQueue,
+    .create_texture = CreateTexture,
+    .destroy_texture = DestroyTexture,
+    .update_texture = UpdateTexture,
+    .lock_texture = LockTexture,
     .create_palette = CreatePalette,
     .update_palette = UpdatePalette,
     .destroy_palette = DestroyPalette,
     .change_texture_palette = ChangeTexturePalette,
-    .update_texture = UpdateTexture,
-    .lock_texture = LockTexture,
-    .unlock_texture = UnlockTexture,
     .set_render_target = SetRenderTarget,
     .render_read_pixels = ReadPixels,
     .render_present = Present,
-    .destroy_texture = DestroyTexture,
+    .set_vsync = SetVSync,
     .destroy_renderer = DestroyRenderer,
 };
 
@@ -274,8 +285,7 @@ bool SW_CreateRendererForSurface(VYR_Renderer *renderer, VYR_Surface *surface, V
   if (!data) return false;
   data->output = surface;
   renderer->internal = data;
-  renderer->software = true;
-  renderer->name = SW_RenderDriver.name;
+  renderer->tiles_by_copies = renderer->prefers_rects = renderer->has_own_lines = renderer->output_remains = true;
   renderer->ops = kSoftwareOperations;
   return AddTextureFormats(renderer, surface->format);
 }
@@ -299,4 +309,4 @@ static bool SW_CreateRenderer(VYR_Renderer *renderer, VYR_Window *window, VYR_Pr
   return false;
 }
 
-const VYR_RenderDriver SW_RenderDriver = {SW_CreateRenderer, "software"};
+const VYR_RenderDriver SW_RenderDriver = {SW_CreateRenderer, "software", true};

@@ -1,8 +1,6 @@
 // The pixels behind a window's surface, copied into the Intuition window on request. The thread that started video.
 #include <proto/cybergraphics.h>
 #include <vyr3/memory.h>
-#include <vyr3/render.h>
-#include <vyr3/string.h>
 
 #include <algorithm>
 
@@ -20,11 +18,8 @@ bool MOS_CreateWindowFramebuffer(VYR_VideoDevice *device, VYR_Window *window, VY
   MOS_TRACE_ENTRY();
   MOS_WindowData *data = DriverData(window);
   if (!data) return VYR_SetError("Invalid window");
-  if (VYR_Renderer *renderer = VYR_GetWindowRenderer(window)) {
-    const char *name = VYR_GetRendererName(renderer);
-    if (!name) return false;
-    if (VYR_CompareStrings(name, "software")) return VYR_SetError("Window already has a %s renderer", name);
-  }
+  if (const char *name = kWindowRendering.name_of_other_renderer(window))
+    return VYR_SetError("Window already has a %s renderer", name);
   MOS_DestroyWindowFramebuffer(device, window);
   constexpr int kWidest = 0xFFF0 / 4;  // rows are counted in 16 bits where they are copied
   if (window->w > kWidest) return VYR_SetError("Window is too wide for a framebuffer");

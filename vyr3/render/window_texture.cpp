@@ -1,17 +1,18 @@
 // A window framebuffer made of a renderer with one texture: what is drawn in memory goes to the graphics hardware in
-// one copy. Never over the software renderer, which draws into window surfaces itself. The video thread.
+// one copy. And what else video asks renderers for. The video thread.
 #include <vyr3/hints.h>
 #include <vyr3/memory.h>
-#include <vyr3/render.h>
 #include <vyr3/string.h>
 
-#include <cstring>
+#include <algorithm>
+#include <initializer_list>
 
 #include "base/numbers.h"
 #include "base/owner.h"
 #include "pixels/format_p.h"
 #include "pixels/surface_p.h"
-#include "window_p.h"
+#include "render_p.h"
+#include "video/window_p.h"
 
 constexpr char kProperty[] = "VYR.internal.window.texturedata";
 
@@ -26,39 +27,23 @@ static VYR_WindowTextureData *DataOf(VYR_Window *window) {
   return static_cast<VYR_WindowTextureData *>(VYR_GetPointerProperty(window->props, kProperty, nullptr));
 }
 
-static bool IsSoftware(const char *name, size_t length) {
-  return length == 8 && !VYR_CompareStringsCaselessBounded(name, "software", length);
+static bool IsAny(const char *text, std::initializer_list<const char *> words) {
+  return std::any_of(words.begin(), words.end(), [=](auto word) { return !VYR_CompareStringsCaseless(text, word); });
 }
 
-// The drivers that the user asked for, or null. The hint for framebuffers may also be a plain yes or no.
-static const char *NamedDrivers() {
+// The drivers that the user asked for; empty: any. The hint for framebuffers may also be a plain yes or no.
+static const char *WantedDrivers() {
   const char *names = VYR_GetHint("VYR_FRAMEBUFFER_ACCELERATION");
-  bool answer = !names || !*names || *names == '0' || *names == '1' || !VYR_CompareStringsCaseless(names, "true") ||
-                !VYR_CompareStringsCaseless(names, "false") || !VYR_CompareStringsCaseless(names, "software");
-  if (answer) names = VYR_GetHint("VYR_RENDER_DRIVER");
-  return names && *names && !IsSoftware(names, strlen(names)) ? names : nullptr;
-}
-
-static VYR_Renderer *CreateNamedRenderer(VYR_Window *window, const char *names) {
-  const OwnedMemory<char> copy(VYR_DuplicateString(names));
-  if (!copy) return nullptr;
-  for (char *name = copy.Get(); *name; name += *name == ',') {
-    size_t length = strcspn(name, ",");
-    if (IsSoftware(name, length)) memset(name, 'x', length);
-    name += length;
-  }
-  return VYR_CreateRenderer(window, copy.Get());
+  if (!names || !*names || *names == '0' || *names == '1' || IsAny(names, {"true", "false", "software"}))
+    names = VYR_GetHint("VYR_RENDER_DRIVER");
+  return names && !IsAny(names, {"software"}) ? names : "";
 }
 
 static VYR_Renderer *CreateHardwareRenderer(VYR_Window *window) {
-  if (const char *names = NamedDrivers()) return CreateNamedRenderer(window, names);
-  for (int i = 0; i < VYR_GetNumRenderDrivers(); i++) {
-    const char *name = VYR_GetRenderDriverName(i);
-    if (IsSoftware(name, strlen(name))) continue;
-    if (VYR_Renderer *renderer = VYR_CreateRenderer(window, name)) return renderer;
-  }
-  VYR_SetError("No hardware accelerated renderers available");
-  return nullptr;
+  const char *names = WantedDrivers();
+  VYR_Renderer *renderer = CreateRendererForWindowSurface(window, names);
+  if (!renderer && !*names) VYR_SetError("No hardware accelerated renderers available");
+  return renderer;
 }
 
 static VYR_WindowTextureData *CreateData(VYR_Window *window) {
@@ -96,8 +81,8 @@ static bool CreatePixels(VYR_WindowTextureData *data, VYR_PixelFormat format, in
   return data->pixels;
 }
 
-bool VYR_CreateWindowTexture(VYR_VideoDevice *, VYR_Window *window, VYR_PixelFormat *format, void **pixels,
-                             int *pitch) {
+static bool VYR_CreateWindowTexture(VYR_VideoDevice *, VYR_Window *window, VYR_PixelFormat *format, void **pixels,
+                                    int *pitch) {
   VYR_WindowTextureData *data = DataOf(window);
   if (!data && !(data = CreateData(window))) return false;
   int w, h;
@@ -117,17 +102,17 @@ bool VYR_CreateWindowTexture(VYR_VideoDevice *, VYR_Window *window, VYR_PixelFor
   return true;
 }
 
-bool VYR_SetWindowTextureVSync(VYR_VideoDevice *, VYR_Window *window, int vsync) {
+static bool VYR_SetWindowTextureVSync(VYR_VideoDevice *, VYR_Window *window, int vsync) {
   VYR_WindowTextureData *data = DataOf(window);
   return data && VYR_SetRenderVSync(data->renderer, vsync);
 }
 
-bool VYR_GetWindowTextureVSync(VYR_VideoDevice *, VYR_Window *window, int *vsync) {
+static bool VYR_GetWindowTextureVSync(VYR_VideoDevice *, VYR_Window *window, int *vsync) {
   VYR_WindowTextureData *data = DataOf(window);
   return data && VYR_GetRenderVSync(data->renderer, vsync);
 }
 
-bool VYR_UpdateWindowTexture(VYR_VideoDevice *, VYR_Window *window, const VYR_Rect *rects, int count) {
+static bool VYR_UpdateWindowTexture(VYR_VideoDevice *, VYR_Window *window, const VYR_Rect *rects, int count) {
   VYR_WindowTextureData *data = DataOf(window);
   if (!data || !data->texture) return VYR_SetError("No window texture data");
   // Its size, not the window's, which may have changed since.
@@ -138,7 +123,7 @@ bool VYR_UpdateWindowTexture(VYR_VideoDevice *, VYR_Window *window, const VYR_Re
          VYR_RenderTexture(data->renderer, data->texture, nullptr, nullptr) && VYR_RenderPresent(data->renderer);
 }
 
-void VYR_DestroyWindowTexture(VYR_VideoDevice *, VYR_Window *window) {
+static void VYR_DestroyWindowTexture(VYR_VideoDevice *, VYR_Window *window) {
   VYR_WindowTextureData *data = DataOf(window);
   if (!data) return;
   VYR_ClearProperty(window->props, kProperty);
@@ -146,3 +131,18 @@ void VYR_DestroyWindowTexture(VYR_VideoDevice *, VYR_Window *window) {
   VYR_FreeMemory(data->pixels);
   VYR_FreeMemory(data);
 }
+
+static const char *NameOfOtherRenderer(VYR_Window *window) {
+  const VYR_Renderer *renderer = VYR_GetWindowRenderer(window);
+  return renderer && !renderer->driver->draws_window_surface ? renderer->name : nullptr;
+}
+
+const WindowRendering kWindowRendering = {
+    .create_texture = VYR_CreateWindowTexture,
+    .set_texture_vsync = VYR_SetWindowTextureVSync,
+    .get_texture_vsync = VYR_GetWindowTextureVSync,
+    .update_texture = VYR_UpdateWindowTexture,
+    .destroy_texture = VYR_DestroyWindowTexture,
+    .name_of_other_renderer = NameOfOtherRenderer,
+    .end_renderer = VYR_DestroyRendererWithoutFreeing,
+};
