@@ -1,4 +1,5 @@
 // BMP, by the codec of vyr3. Any thread; a stream belongs to one at a time.
+#include "base/stream.h"
 #include "format.h"
 
 bool IMG_IsBMP(VYR_IOStream *source) { return StartsWith(source, "BM", 2); }

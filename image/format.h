@@ -2,22 +2,23 @@
 #pragma once
 #include <vyr3_image.h>
 
+struct AnimationFormat;
+
 struct ImageFormat {
   const char *type;
   // Whether the stream holds it; the stream is back at its place afterwards. Null: only the type tells.
   bool (*detect)(VYR_IOStream *source);
-  VYR_Surface *(*load)(VYR_IOStream *source);  // leaves the stream open; null with an error
+  // Leaves the stream open; null with an error. Null itself: its files hold only animations.
+  VYR_Surface *(*load)(VYR_IOStream *source);
   // Writes a surface that IMG_CheckSurfaceForSave accepted and leaves the stream open. Null: can't be written.
   bool (*save)(VYR_Surface *surface, VYR_IOStream *destination);
-  const char *why_not;  // the error when save is null, if there is more to say than "unsupported"
+  const char *why_not;               // the error when save is null, if there is more to say than "unsupported"
+  const AnimationFormat *animation;  // animation.h; null: its files hold one picture
 };
 extern const ImageFormat kAVIFFormat, kBMPFormat, kJXLFormat, kPNGFormat;
 
 // In the order in which they are tried; the list ends with null.
 extern const ImageFormat *const kImageFormats[];
-
-// True when the next bytes are these.
-bool StartsWith(VYR_IOStream *source, const void *bytes, size_t size);
 
 bool IMG_CheckSurfaceForSave(VYR_Surface *surface);
 // Takes the surface and gives it, or another one, back as a camera held it (EXIF's numbers); null with an error.

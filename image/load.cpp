@@ -4,19 +4,12 @@
 #include <cstring>
 
 #include "base/errors.h"
+#include "base/pixel_format.h"
 #include "format.h"
-
-bool StartsWith(VYR_IOStream *source, const void *bytes, size_t size) {
-  if (!source) return false;
-  char start[16];
-  int64_t place = VYR_TellIO(source);
-  bool same = VYR_ReadIO(source, start, size) == size && !memcmp(start, bytes, size);
-  VYR_SeekIO(source, place, VYR_IO_SEEK_START);
-  return same;
-}
 
 static const ImageFormat *FindFormat(VYR_IOStream *source, const char *type) {
   for (auto format = kImageFormats; *format; ++format) {
+    if (!(*format)->load) continue;
     bool found =
         (*format)->detect ? (*format)->detect(source) : type && !VYR_CompareStringsCaseless((*format)->type, type);
     if (found) return *format;
@@ -60,6 +53,15 @@ VYR_Texture *IMG_LoadTypedTextureFromStream(VYR_Renderer *renderer, VYR_IOStream
   return MakeTexture(renderer, IMG_LoadTypedFromStream(source, closeio, type));
 }
 
+// Rows of less than a byte a pixel can't be turned: their indices become bytes.
+static VYR_Surface *Unpack(VYR_Surface *surface) {
+  if (!IsIndexed(surface->format) || BitsOf(surface->format) >= 8) return surface;
+  VYR_Surface *unpacked = VYR_ConvertSurfaceAndColorspace(
+      surface, VYR_PIXELFORMAT_INDEX8, VYR_GetSurfacePalette(surface), VYR_GetSurfaceColorspace(surface), 0);
+  VYR_DestroySurface(surface);
+  return unpacked;
+}
+
 VYR_Surface *IMG_ApplyOrientation(VYR_Surface *surface, int orientation) {
   struct Way {
     VYR_FlipMode flip;
@@ -75,6 +77,9 @@ VYR_Surface *IMG_ApplyOrientation(VYR_Surface *surface, int orientation) {
                                   {VYR_FLIP_HORIZONTAL, 90},
                                   {VYR_FLIP_NONE, 270}};
   Way way = orientation >= 0 && orientation <= 8 ? kWays[orientation] : Way{};
+  if (way.flip == VYR_FLIP_NONE && !way.angle) return surface;
+  surface = Unpack(surface);
+  if (!surface) return nullptr;
   bool flipped = way.flip == VYR_FLIP_NONE || VYR_FlipSurface(surface, way.flip);
   if (flipped && !way.angle) return surface;
   VYR_Surface *turned = flipped ? VYR_RotateSurface(surface, float(way.angle)) : nullptr;

@@ -1,6 +1,6 @@
 // PNG: through png.library, or by the codec of vyr3 when that is missing. Any thread; a stream belongs to one at a
 // time.
-#include "base/errors.h"
+#include "base/stream.h"
 #include "codecs.h"
 #include "format.h"
 #include "png_library.h"

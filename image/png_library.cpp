@@ -11,6 +11,8 @@
 #include "base/bytes.h"
 #include "base/errors.h"
 #include "base/pixel_format.h"
+#include "base/stream.h"
+#include "base/surface.h"
 #include "codecs.h"
 #include "format.h"
 
@@ -32,8 +34,7 @@ struct Transfer {
   bool ListRows() {
     rows = static_cast<uint8_t **>(VYR_AllocateMemory(size_t(surface->h) * sizeof *rows));
     if (!rows) return VYR_SetError("Out of memory allocating row pointers");
-    for (int y = 0; y < surface->h; ++y)
-      rows[y] = static_cast<uint8_t *>(surface->pixels) + ptrdiff_t(y) * surface->pitch;
+    for (int y = 0; y < surface->h; ++y) rows[y] = RowOf(surface, y);
     return true;
   }
 };
@@ -60,7 +61,7 @@ struct Saver : Transfer {
 
 void Read(PngStruct *png, uint8_t *bytes, size_t size) {
   const PngFunctions &call = *PngCodec();
-  if (VYR_ReadIO(static_cast<VYR_IOStream *>(call.get_io_ptr(png)), bytes, size) != size) {
+  if (ReadUpTo(static_cast<VYR_IOStream *>(call.get_io_ptr(png)), bytes, size) != size) {
     call.error(png, "Failed to read all expected data from VYR_IOStream for PNG image.");
   }
 }
@@ -114,7 +115,7 @@ static void OrderChannels(VYR_Surface *surface) {
   if (std::endian::native == std::endian::big || !IsPacked(surface->format) || TypeOf(surface->format) != kArrayU16)
     return;
   for (int y = 0; y < surface->h; ++y) {
-    auto *row = reinterpret_cast<uint16_t *>(static_cast<char *>(surface->pixels) + ptrdiff_t(y) * surface->pitch);
+    auto *row = reinterpret_cast<uint16_t *>(RowOf(surface, y));
     for (int i = 0; i < surface->w * BytesOf(surface->format) / 2; ++i) row[i] = SwapBytes(row[i]);
   }
 }
@@ -143,7 +144,7 @@ static bool CanHold(VYR_IOStream *stream, double pixels, int color_type, int dep
 static bool ReadPicture(Loader &load) {
   const PngFunctions &call = load.call;
   uint8_t signature[8];
-  if (VYR_ReadIO(load.stream, signature, 8) != 8) return VYR_SetError("Failed to read PNG header from VYR_IOStream");
+  if (ReadUpTo(load.stream, signature, 8) != 8) return VYR_SetError("Failed to read PNG header from VYR_IOStream");
   if (call.sig_cmp(signature, 0, 8)) return VYR_SetError("Not a valid PNG file signature");
   load.png = call.create_read_struct(kInterface, nullptr, nullptr, nullptr);
   if (!load.png) return VYR_SetError("Couldn't allocate memory for PNG read struct");
@@ -192,8 +193,8 @@ static VYR_Surface *Unpack(VYR_Surface *source) {
   VYR_Surface *unpacked = VYR_CreateSurface(source->w, source->h, VYR_PIXELFORMAT_INDEX8);
   int bits = BitsOf(source->format), mask = (1 << bits) - 1;
   for (int y = 0; unpacked && y < source->h; ++y) {
-    auto *from = static_cast<const uint8_t *>(source->pixels) + ptrdiff_t(y) * source->pitch;
-    auto *to = static_cast<uint8_t *>(unpacked->pixels) + ptrdiff_t(y) * unpacked->pitch;
+    auto *from = RowOf(source, y);
+    auto *to = RowOf(unpacked, y);
     for (int x = 0; x < source->w; ++x) to[x] = uint8_t(from[x * bits / 8] >> (x * bits & 7) & mask);
   }
   return unpacked;

@@ -6,6 +6,8 @@
 
 #include "base/errors.h"
 #include "base/pixel_format.h"
+#include "base/save_file.h"
+#include "base/surface.h"
 #include "format.h"
 
 bool IMG_CheckSurfaceForSave(VYR_Surface *surface) {
@@ -28,15 +30,23 @@ static const ImageFormat *FindWriter(const char *type) {
   return nullptr;
 }
 
+// Files hold sRGB colours: linear light, deep colours and video become that.
+static bool Save(VYR_Surface *surface, VYR_IOStream *destination, const ImageFormat &format) {
+  if (VYR_GetSurfaceColorspace(surface) == VYR_COLORSPACE_SRGB) return format.save(surface, destination);
+  bool clear = HasAlpha(surface->format) || IsIndexed(surface->format) || VYR_SurfaceHasColorKey(surface);
+  OwnedSurface converted(VYR_ConvertSurfaceAndColorspace(
+      surface, clear ? VYR_PIXELFORMAT_RGBA32 : VYR_PIXELFORMAT_RGB24, nullptr, VYR_COLORSPACE_SRGB, 0));
+  return converted && format.save(converted.Get(), destination);
+}
+
 bool SaveToStream(VYR_Surface *surface, VYR_IOStream *destination, bool closeio, const ImageFormat &format) {
-  bool saved = IMG_CheckSurfaceForSave(surface) && format.save(surface, destination);
+  bool saved = IMG_CheckSurfaceForSave(surface) && Save(surface, destination, format);
   return (!closeio || !destination || VYR_CloseIO(destination)) && saved;
 }
 
 bool SaveToFile(VYR_Surface *surface, const char *file, const ImageFormat &format) {
-  if (!IMG_CheckSurfaceForSave(surface)) return false;
-  VYR_IOStream *destination = morphos_file_open(file, "wb");
-  return destination && SaveToStream(surface, destination, true, format);
+  return IMG_CheckSurfaceForSave(surface) &&
+         SaveFile(file, [&](VYR_IOStream *destination) { return Save(surface, destination, format); });
 }
 
 bool IMG_SaveTypedToStream(VYR_Surface *surface, VYR_IOStream *destination, bool closeio, const char *type) {

@@ -1,5 +1,8 @@
 /* Surfaces: pictures in memory, and the ways to copy, convert and scale them. Any thread, but one at a time for each
-   surface, even if it is only copied from. A bool is false with an error when the call failed. */
+   surface, even if it is only copied from. A bool is false with an error when the call failed.
+
+   Surfaces of 1, 2 or 4 bits a pixel, which picture files of few colours become, can't be mirrored, turned, tinted or
+   blended as they are. Convert them first (VYR_ConvertSurface to VYR_PIXELFORMAT_ARGB8888), or use a texture. */
 #ifndef VYR_SURFACE_H
 #define VYR_SURFACE_H
 #include <stdbool.h>

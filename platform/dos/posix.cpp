@@ -64,15 +64,34 @@ int closedir(Directory *directory) {
   return result;
 }
 
-int stat(const char *path, FileStatus *status) {
-  Place place = Reach(path, "stat", ERROR_READ_PROTECTED);
+static int Describe(const char *path, const char *function, int (*ask)(const char *, struct ::stat *),
+                    FileStatus *status) {
+  Place place = Reach(path, function, ERROR_READ_PROTECTED);
   struct ::stat object;
-  if (!place || ::stat(place.path.c_str(), &object)) return -1;
+  if (!place || ask(place.path.c_str(), &object)) return -1;
   auto kind = S_ISREG(object.st_mode)   ? FileStatus::kRegular
               : S_ISDIR(object.st_mode) ? FileStatus::kDirectory
                                         : FileStatus::kOther;
-  *status = {kind, object.st_size, Seconds(object.st_ctim), Seconds(object.st_mtim), Seconds(object.st_atim)};
+  *status = {kind,
+             object.st_size,
+             Seconds(object.st_ctim),
+             Seconds(object.st_mtim),
+             Seconds(object.st_atim),
+             object.st_mode & 07777,
+             uint32_t(object.st_nlink)};
   return 0;
+}
+int stat(const char *path, FileStatus *status) { return Describe(path, "stat", ::stat, status); }
+int lstat(const char *path, FileStatus *status) { return Describe(path, "lstat", ::lstat, status); }
+
+int access(const char *path, int mode) {
+  Place place = Reach(path, "access", ERROR_READ_PROTECTED);
+  return place ? ::access(place.path.c_str(), mode) : -1;
+}
+
+int chmod(const char *path, uint32_t mode) {
+  Place place = Reach(path, "chmod", ERROR_WRITE_PROTECTED);
+  return place ? ::chmod(place.path.c_str(), mode) : -1;
 }
 
 int mkdir(const char *path, uint32_t mode) {

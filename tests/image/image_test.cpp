@@ -11,6 +11,7 @@
 #include <thread>
 
 #include "link/call.h"
+#include "tests/system/temporary_folder.h"
 
 using Picture = std::unique_ptr<VYR_Surface, void (*)(VYR_Surface *)>;
 static Picture Own(VYR_Surface *surface) { return {surface, VYR_DestroySurface}; }
@@ -106,6 +107,31 @@ TEST(Image, KeepsAFileThatItCannotReplace) {
   EXPECT_STREQ(VYR_GetError(), "Unsupported image format");
 }
 
+// A full disk once took the old picture too.
+TEST(Image, KeepsTheOldFileWhenTheDiskIsFull) {
+  TemporaryFolder folder;
+  Picture picture = Sample(VYR_PIXELFORMAT_RGB24);
+  bool (*const kSavers[])(VYR_Surface *, const char *) = {VYR_SaveBMP, VYR_SavePNG, IMG_SaveBMP, IMG_SavePNG, IMG_Save};
+  const std::string file = folder / "old.png", link = folder / "link.png";
+  std::filesystem::create_symlink("old.png", link);
+  for (auto save : kSavers) {
+    ASSERT_TRUE(VYR_SaveFile(file.c_str(), "old", 3));
+    std::filesystem::permissions(file, std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
+    FailCalls("Write", 1000);
+    EXPECT_FALSE(save(picture.get(), file.c_str()));
+    FailCalls("Write", 0);
+    EXPECT_EQ(std::filesystem::file_size(file), 3u);
+    EXPECT_TRUE(save(picture.get(), file.c_str())) << VYR_GetError();
+    EXPECT_GT(std::filesystem::file_size(file), 3u);
+    EXPECT_EQ(int(std::filesystem::status(file).permissions()), 0600);
+
+    ASSERT_TRUE(VYR_SaveFile(file.c_str(), "old", 3));
+    EXPECT_TRUE(save(picture.get(), link.c_str())) << VYR_GetError();  // what others see under the file's own name
+    EXPECT_GT(std::filesystem::file_size(file), 3u);
+  }
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.Path()), {}), 2);  // nothing else is left behind
+}
+
 // A failed load leaves the stream where it was, so that something else can try.
 TEST(Image, DamagedFilesGiveAnError) {
   size_t size;
@@ -135,17 +161,22 @@ TEST(Image, DamagedFilesGiveAnError) {
   EXPECT_STREQ(VYR_GetError(), CountOpens("png.library") > 0 ? "Corrupt PNG" : "Image too large to decode");
 }
 
-TEST(Image, TurnsPicturesTheWayTheCameraWasHeld) {
-  // A PNG of 2 x 1 pixels, red and blue, with the orientation in an XMP note.
-  Picture picture = Own(VYR_CreateSurface(2, 1, VYR_PIXELFORMAT_RGB24));
-  VYR_WriteSurfacePixel(picture.get(), 0, 0, 255, 0, 0, 255);
-  VYR_WriteSurfacePixel(picture.get(), 1, 0, 0, 0, 255, 255);
+// A PNG of 2 x 1 pixels, red and blue, with the orientation in an XMP note.
+static VYR_IOStream *MakeTurned(VYR_PixelFormat format) {
+  Picture picture = Own(VYR_CreateSurface(2, 1, format));
+  VYR_Color colors[2] = {{255, 0, 0, 255}, {0, 0, 255, 255}};
+  if (format == VYR_PIXELFORMAT_RGB24)
+    for (int x : {0, 1}) VYR_WriteSurfacePixel(picture.get(), x, 0, colors[x].r, 0, colors[x].b, 255);
+  else
+    VYR_SetPaletteColors(VYR_CreateSurfacePalette(picture.get()), colors, 0, 2);
+  if (format != VYR_PIXELFORMAT_RGB24)  // index 1 for the second pixel
+    *static_cast<uint8_t *>(picture->pixels) = uint8_t(1 << (8 - 2 * (format >> 8 & 255)));
   VYR_IOStream *plain = VYR_IOFromDynamicMem();
-  ASSERT_TRUE(IMG_SavePNGToStream(picture.get(), plain, false));
+  EXPECT_TRUE(IMG_SavePNGToStream(picture.get(), plain, false));
   VYR_SeekIO(plain, 0, VYR_IO_SEEK_START);
   size_t size;
   auto *bytes = static_cast<char *>(VYR_LoadFileFromStream(plain, &size, true));
-  std::string body = std::string("tEXt") + "XML:com.adobe.xmp" + '\0' + "<x tiff:Orientation=\"6\"/>", file(bytes, 33);
+  std::string body = std::string("tEXt") + "XML:com.adobe.xmp" + '\0' + "<x tiff:Orientation=\"6\"/>";
   VYR_IOStream *made = VYR_IOFromDynamicMem();
   VYR_WriteIO(made, bytes, 33);
   VYR_WriteU32BE(made, uint32_t(body.size() - 4));
@@ -154,11 +185,20 @@ TEST(Image, TurnsPicturesTheWayTheCameraWasHeld) {
   VYR_WriteIO(made, bytes + 33, size - 33);
   VYR_FreeMemory(bytes);
   VYR_SeekIO(made, 0, VYR_IO_SEEK_START);
-  Picture loaded = Own(IMG_LoadFromStream(made, true));
-  ASSERT_TRUE(loaded) << VYR_GetError();
+  return made;
+}
+
+TEST(Image, TurnsPicturesTheWayTheCameraWasHeld) {
   if (CountOpens("png.library") < 1) GTEST_SKIP() << "only png.library reads notes";
-  ASSERT_TRUE(loaded->w == 1 && loaded->h == 2);
-  EXPECT_EQ(Pixel(loaded.get(), 0, 0), 0xFF0000FFu);
+  // Those of less than a byte a pixel once didn't load at all.
+  for (VYR_PixelFormat format :
+       {VYR_PIXELFORMAT_RGB24, VYR_PIXELFORMAT_INDEX1MSB, VYR_PIXELFORMAT_INDEX2MSB, VYR_PIXELFORMAT_INDEX4MSB}) {
+    Picture loaded = Own(IMG_LoadFromStream(MakeTurned(format), true));
+    ASSERT_TRUE(loaded) << VYR_GetError();
+    ASSERT_TRUE(loaded->w == 1 && loaded->h == 2);
+    EXPECT_EQ(Pixel(loaded.get(), 0, 0), 0xFF0000FFu);
+    EXPECT_EQ(Pixel(loaded.get(), 0, 1), 0x0000FFFFu);
+  }
 }
 
 // Every task has both libraries for itself, and the last close gives everything back.

@@ -112,6 +112,18 @@ TEST(Conversions, RespectPalettes) {
   EXPECT_EQ(VYR_GetSurfacePalette(old.get())->colors[0].a, 0);
 }
 
+// A copy of a translucent sprite once drew opaque.
+TEST(Conversions, KeepPalettesTranslucent) {
+  Picture sprite = Empty(1, 1, VYR_PIXELFORMAT_INDEX8), page = Empty(1, 1, VYR_PIXELFORMAT_XRGB8888);
+  VYR_Color half = {255, 255, 255, 128};
+  VYR_SetPaletteColors(VYR_GetSurfacePalette(sprite.get()), &half, 0, 1);
+  VYR_SetSurfaceBlendMode(sprite.get(), VYR_BLEND_ALPHA);
+  ASSERT_TRUE(VYR_BlitSurface(Copy(sprite).get(), nullptr, page.get(), nullptr));
+  uint8_t red = 0;
+  VYR_ReadSurfacePixel(page.get(), 0, 0, &red, nullptr, nullptr, nullptr);
+  EXPECT_NEAR(red, 128, 1);
+}
+
 TEST(Conversions, CarryWhatBelongsToAPicture) {
   Picture source = Noise(9, 9, VYR_PIXELFORMAT_XRGB8888), icon = Noise(4, 4, VYR_PIXELFORMAT_XRGB8888);
   VYR_Rect clip = {1, 2, 3, 4}, after;

@@ -19,6 +19,20 @@ TEST(Palettes, TakeColors) {
   VYR_DestroyPalette(palette);
 }
 
+// A new palette often lies where an old one lay. Blits once took it for that.
+TEST(Palettes, AreNotMistakenForOldOnes) {
+  Picture red = Empty(1, 1, VYR_PIXELFORMAT_XRGB8888);
+  VYR_WriteSurfacePixel(red.get(), 0, 0, 255, 0, 0, 255);
+  for (int i = 0; i < 8; i++) {
+    Picture page(VYR_CreateSurface(1, 1, VYR_PIXELFORMAT_INDEX8));
+    VYR_Color colors[8] = {};
+    colors[i] = {255, 0, 0, 255};
+    VYR_SetPaletteColors(VYR_CreateSurfacePalette(page.get()), colors, 0, 8);
+    ASSERT_TRUE(VYR_BlitSurface(red.get(), nullptr, page.get(), nullptr));
+    EXPECT_EQ(*Row(page.get(), 0), i);
+  }
+}
+
 TEST(Colors, BecomePixels) {
   const struct {
     VYR_PixelFormat format;

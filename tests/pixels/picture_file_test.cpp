@@ -57,7 +57,7 @@ TEST(PictureFile, GivesThePictureThatWasPutIn) {
       ++files;
     }
   }
-  EXPECT_EQ(files, 32);
+  EXPECT_EQ(files, 35);
 }
 
 static Picture Reload(VYR_Surface *picture, bool png) {
@@ -112,6 +112,49 @@ TEST(PictureFile, KeepsTransparentColours) {
       for (int x : {0, 1}) VYR_ReadSurfacePixel(loaded.get(), x, 0, nullptr, nullptr, nullptr, &alphas[x]);
       EXPECT_TRUE(alphas[0] == 0 && alphas[1] == 255) << VYR_GetPixelFormatName(format) << " " << png;
     }
+}
+
+// The same grey once came out as 128 or 188, depending on the format.
+TEST(PictureFile, HoldsTheColoursThatScreensShow) {
+  for (VYR_PixelFormat format :
+       {VYR_PIXELFORMAT_RGBA32, VYR_PIXELFORMAT_BGR24, VYR_PIXELFORMAT_XRGB8888, VYR_PIXELFORMAT_INDEX8})
+    for (bool png : {false, true}) {
+      Picture linear = Empty(1, 1, format);
+      VYR_Color grey = {128, 128, 128, 255};
+      if (Indexed(format)) VYR_SetPaletteColors(VYR_GetSurfacePalette(linear.get()), &grey, 0, 1);
+      if (!Indexed(format)) VYR_WriteSurfacePixel(linear.get(), 0, 0, 128, 128, 128, 255);
+      VYR_SetSurfaceColorspace(linear.get(), VYR_COLORSPACE_SRGB_LINEAR);
+      EXPECT_EQ(Number(Pixel(Reload(linear.get(), png).get(), 0, 0)), 0xBCBCBCFF)
+          << VYR_GetPixelFormatName(format) << png;
+    }
+}
+
+// A source that gives a few bytes at a time, as a network does.
+TEST(PictureFile, ComesInSmallPieces) {
+  struct Trickle {
+    FileBytes bytes;
+    size_t place;
+  };
+  VYR_IOStreamInterface iface;
+  VYR_INIT_INTERFACE(&iface);
+  iface.size = [](void *data) { return int64_t(static_cast<Trickle *>(data)->bytes.size()); };
+  iface.seek = [](void *data, int64_t offset, int whence) {
+    auto *source = static_cast<Trickle *>(data);
+    return int64_t(source->place = size_t(offset) + (whence == VYR_IO_SEEK_CURRENT ? source->place : 0));
+  };
+  iface.read = [](void *data, void *to, size_t size, VYR_IOStatus *) {
+    auto *source = static_cast<Trickle *>(data);
+    size_t count = std::min({size, size_t(7), source->bytes.size() - source->place});
+    memcpy(to, source->bytes.data() + source->place, count);
+    source->place += count;
+    return count;
+  };
+  for (const char *file : {"rgba16.png", "core8.bmp", "runs4.bmp"}) {
+    Trickle source = {ReadBytes(std::filesystem::path("pixels/files") / file), 0};
+    Picture picture(VYR_LoadSurfaceFromStream(VYR_OpenIO(&iface, &source), true));
+    ASSERT_TRUE(picture) << file << ": " << VYR_GetError();
+    EXPECT_EQ(Number(Pixel(picture.get(), 8, 6)), Number(Pattern(file, 8, 6))) << file;
+  }
 }
 
 TEST(PictureFile, SaysWhatItCannotSaveOrLoad) {

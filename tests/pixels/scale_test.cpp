@@ -25,12 +25,13 @@ static int Difference(const VYR_Surface *a, const VYR_Surface *b, const VYR_Rect
   return most;
 }
 
-// A clipped blit once sampled other positions than the whole one, and scaled all that stays hidden.
+// A clipped blit once sampled other positions than the whole one, and scaled all that stays hidden. Later its sprites
+// lost their translucent colours, or made what lay below opaque.
 TEST(ScaledBlits, ShowTheSameWhenClipped) {
   std::mt19937 random(9);
   const VYR_PixelFormat sources[] = {VYR_PIXELFORMAT_INDEX4MSB, VYR_PIXELFORMAT_INDEX8,   VYR_PIXELFORMAT_RGB565,
                                      VYR_PIXELFORMAT_RGB24,     VYR_PIXELFORMAT_ARGB8888, VYR_PIXELFORMAT_XBGR8888,
-                                     VYR_PIXELFORMAT_ARGB64};
+                                     VYR_PIXELFORMAT_XRGB8888,  VYR_PIXELFORMAT_ARGB64};
   const VYR_PixelFormat destinations[] = {VYR_PIXELFORMAT_XRGB8888, VYR_PIXELFORMAT_ARGB8888, VYR_PIXELFORMAT_RGB24};
   for (VYR_PixelFormat from : sources)
     for (VYR_PixelFormat to : destinations)
@@ -38,6 +39,12 @@ TEST(ScaledBlits, ShowTheSameWhenClipped) {
         for (VYR_ScaleMode mode : {VYR_SCALEMODE_NEAREST, VYR_SCALEMODE_LINEAR}) {
           Picture source = Noise(20, 15, from);
           Decorate(source.get(), kind);
+          if (VYR_Palette *palette = VYR_GetSurfacePalette(source.get()))
+            for (int i = 0; i < palette->ncolors; i += 3) {
+              VYR_Color half = palette->colors[i];
+              half.a = 128;
+              VYR_SetPaletteColors(palette, &half, i, 1);
+            }
           Picture whole = Noise(60, 40, to, 2), clipped = Noise(60, 40, to, 2), before = Noise(60, 40, to, 2);
           VYR_Rect part = {int(random() % 6), 2, 1 + int(random() % 14), 1 + int(random() % 13)};
           VYR_Rect place = {5, 4, 1 + int(random() % 55), 1 + int(random() % 36)};

@@ -114,6 +114,20 @@ TEST(VideoFrame, HasTenBitsToo) {
   EXPECT_EQ(back[4] >> 6, 512);
 }
 
+// Ordinary video of ten bits was once taken for linear light: grey 128 became 188.
+TEST(VideoFrame, HasTenBitsOfOrdinaryVideo) {
+  for (uint32_t colors : {0x21100421u, uint32_t(VYR_COLORSPACE_BT601_LIMITED), uint32_t(VYR_COLORSPACE_JPEG)}) {
+    uint32_t grey[4] = {0xFF808080, 0xFF808080, 0xFF808080, 0xFF808080}, back[4];
+    uint16_t frame[6];
+    ASSERT_TRUE(VYR_ConvertPixelsAndColorspace(2, 2, VYR_PIXELFORMAT_ARGB8888, VYR_COLORSPACE_SRGB, 0, grey, 8,
+                                               VYR_PIXELFORMAT_P010, VYR_Colorspace(colors), 0, frame, 4));
+    EXPECT_NEAR(frame[0] >> 6, colors == VYR_COLORSPACE_JPEG ? 514 : 504, 8);
+    ASSERT_TRUE(VYR_ConvertPixelsAndColorspace(2, 2, VYR_PIXELFORMAT_P010, VYR_Colorspace(colors), 0, frame, 4,
+                                               VYR_PIXELFORMAT_ARGB8888, VYR_COLORSPACE_SRGB, 0, back, 8));
+    EXPECT_NEAR(int(back[0] & 255), 128, 2) << std::hex << colors;
+  }
+}
+
 // What a sprite left out was once filled with whatever the memory had held.
 TEST(VideoFrame, TakesNoSprites) {
   for (VYR_PixelFormat format : kLayouts) {

@@ -76,13 +76,13 @@ bool VYR_ConvertPixels(int width, int height, VYR_PixelFormat source_format, con
 
 // A surface's palette for the time of a conversion, with the alpha values that the new surface shall see.
 struct ConversionPalette {
-  VYR_Palette palette;
+  PaletteRecord palette;
   VYR_Color colors[256];
 };
 static void AdjustAlphas(const SurfaceRecord *source, bool to_alpha, bool to_palette, ConversionPalette *adjusted) {
   const VYR_Palette *palette = source->palette;
   int count = std::min(palette->ncolors, 256);
-  adjusted->palette = {count, adjusted->colors, palette->version, 1};
+  adjusted->palette = {{count, adjusted->colors, palette->version, 1}, 0};
   std::copy_n(palette->colors, 256, adjusted->colors);
   bool opaque, alpha_used;
   VYR_DetectPaletteAlpha(palette, &opaque, &alpha_used);
@@ -151,7 +151,7 @@ static void ClearKeyedAlpha(const SurfaceRecord *source, const VYR_Rect &area, S
   int alpha = order == 3 || order == 6 ? 0 : 3 * channel;
   for (int y = 0; y < area.h; y++) {
     const uint8_t *from = PixelsOf(source) + ptrdiff_t(area.y + y) * source->pitch + ptrdiff_t(area.x) * from_bytes;
-    uint8_t *pixel = static_cast<uint8_t *>(to->pixels) + ptrdiff_t(y) * to->pitch;
+    uint8_t *pixel = RowOf(to, y);
     for (int x = 0; x < area.w; x++, from += from_bytes, pixel += to_bytes) {
       if ((LoadPixel(from, from_bytes) & mask) != key) continue;
       if (to_bytes > 4)
@@ -198,7 +198,8 @@ static bool CarrySettings(SurfaceRecord *source, const VYR_Rect &area, SurfaceRe
   const VYR_BlitInfo &from = source->map.info;
   VYR_BlitInfo &info = to->map.info;
   info.r = from.r, info.g = from.g, info.b = from.b, info.a = from.a;
-  info.flags = from.flags & (kModulateFlags | (kBlendFlags & ~VYR_BLITFLAG_BLEND));
+  info.flags = from.flags & (kModulateFlags | kBlendFlags);
+  if (!IsIndexed(source->format) || !IsIndexed(to->format)) info.flags &= ~VYR_BLITFLAG_BLEND;
   if (from.flags & VYR_BLITFLAG_COLORKEY && IsPacked(source->format) && IsPacked(to->format) &&
       !CarryKey(source, area, to))
     return false;

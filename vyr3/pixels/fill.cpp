@@ -84,8 +84,7 @@ bool VYR_FillSurfaceRects(VYR_Surface *destination, const VYR_Rect *rects, int c
   for (int i = 0; i < count; i++) {
     VYR_Rect area;
     if (!VYR_GetRectIntersection(&rects[i], &surface->clip_rect, &area)) continue;
-    uint8_t *start =
-        static_cast<uint8_t *>(surface->pixels) + ptrdiff_t(area.y) * surface->pitch + ptrdiff_t(area.x) * bytes;
+    uint8_t *start = RowOf(surface, area.y) + ptrdiff_t(area.x) * bytes;
     FillPixels({start, size_t(surface->pitch), size_t(area.w) * size_t(bytes), size_t(area.h)}, bytes, color);
   }
   return true;

@@ -38,8 +38,7 @@ static MirrorFunction MirrorRowFor(int bytes) {
 static bool VYR_FlipSurfaceHorizontal(VYR_Surface *surface) {
   if (!IsPacked(surface->format) || BitsOf(surface->format) < 8) return NotSupported();
   MirrorFunction mirror = MirrorRowFor(BytesOf(surface->format));
-  for (int y = 0; y < surface->h; y++)
-    mirror(static_cast<uint8_t *>(surface->pixels) + ptrdiff_t(y) * surface->pitch, surface->w);
+  for (int y = 0; y < surface->h; y++) mirror(RowOf(surface, y), surface->w);
   return true;
 }
 

@@ -291,14 +291,6 @@ void VYR_QuitPixelFormatDetails() {
   VYR_SetInitialized(&formats->started, false);
 }
 
-void VYR_GetPixelFormatAlphaOrPadding(const VYR_PixelFormatDetails *details, uint32_t *mask, uint32_t *shift) {
-  *mask = details->Amask;
-  *shift = details->Ashift;
-  if (*mask) return;
-  *mask = ~(details->Rmask | details->Gmask | details->Bmask);
-  *shift = *mask == 0xFF000000 ? 24 : *mask == 0x00FF0000 ? 16 : *mask == 0x0000FF00 ? 8 : 0;
-}
-
 // Repeats the bits of each value from the top down until 8 bits are full.
 template <int Bits>
 static constexpr auto kExpansion = [] {

@@ -67,8 +67,20 @@ struct IndexBits {
 };
 
 void VYR_QuitPixelFormatDetails();
-// The alpha channel, or the bits that no colour uses.
-void VYR_GetPixelFormatAlphaOrPadding(const VYR_PixelFormatDetails *details, uint32_t *mask, uint32_t *shift);
+
+// A palette with the number that tells it from all others: a new one may lie where an old one lay.
+struct PaletteRecord : VYR_Palette {
+  uint32_t serial;
+};
+// What caches remember of a palette: it changes whenever the colours may have. That of no palette is all 0.
+struct PaletteState {
+  uint32_t serial = 0, version = 0;
+  PaletteState() = default;
+  explicit PaletteState(const VYR_Palette *palette) {
+    if (palette) serial = static_cast<const PaletteRecord *>(palette)->serial, version = palette->version;
+  }
+  bool operator==(const PaletteState &) const = default;
+};
 
 // Palettes hold at least 256 entries; those from ncolors on are 0. So any byte may be looked up.
 

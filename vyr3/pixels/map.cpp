@@ -10,7 +10,7 @@ void VYR_InvalidateMap(VYR_BlitMap *map) {
   VYR_BlitInfo &info = map->info;
   info.dst_fmt = nullptr;
   info.dst_pal = nullptr;
-  map->dst_palette_version = map->src_palette_version = 0;
+  map->dst_palette = map->src_palette = {};
   map->blit = map->other_blit = nullptr;
   VYR_FreeMemory(info.palette_map);
   info.palette_map = nullptr;
@@ -26,13 +26,10 @@ void SetNearestFlag(VYR_Surface *source, bool nearest) {
   std::swap(map.data, map.other_data);
 }
 
-static uint32_t VersionOf(const VYR_Palette *palette) { return palette ? palette->version : 0; }
-
 static bool MapFits(const SurfaceRecord *source, const SurfaceRecord *destination) {
   const VYR_BlitMap &map = source->map;
-  return map.info.dst_fmt == destination->fmt && map.info.dst_pal == destination->palette &&
-         map.dst_palette_version == VersionOf(destination->palette) &&
-         map.src_palette_version == VersionOf(source->palette) && map.dst_colorspace == destination->colorspace &&
+  return map.info.dst_fmt == destination->fmt && map.dst_palette == PaletteState(destination->palette) &&
+         map.src_palette == PaletteState(source->palette) && map.dst_colorspace == destination->colorspace &&
          map.src_colorspace == source->colorspace;
 }
 
@@ -101,8 +98,8 @@ bool VYR_MapSurface(VYR_Surface *source, VYR_Surface *destination) {
     VYR_InvalidateMap(&map);
     return false;
   }
-  map.dst_palette_version = VersionOf(to->palette);
-  map.src_palette_version = VersionOf(from->palette);
+  map.dst_palette = PaletteState(to->palette);
+  map.src_palette = PaletteState(from->palette);
   map.dst_colorspace = to->colorspace;
   map.src_colorspace = from->colorspace;
   return VYR_ChooseBlit(source, destination);

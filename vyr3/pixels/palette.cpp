@@ -3,15 +3,22 @@
 #include <vyr3/surface.h>
 
 #include <algorithm>
+#include <atomic>
 
 #include "base/numbers.h"
 #include "base/wide.h"
+#include "frame/opener.h"
 #include "pixels/format_p.h"
 #include "pixels/surface_p.h"
 
+struct PaletteCount {
+  std::atomic<uint32_t> made = 0;
+};
+static PerOpener<PaletteCount> palettes;
+
 VYR_Palette *VYR_CreatePalette(int ncolors) {
   if (ncolors <= 0) return InvalidParameter("ncolors"), nullptr;
-  auto *palette = static_cast<VYR_Palette *>(VYR_AllocateZeroedMemory(1, sizeof(VYR_Palette)));
+  auto *palette = AllocateRecord<PaletteRecord>();
   if (!palette) return nullptr;
   size_t entries = ncolors < 256 ? 256 : size_t(ncolors);  // so that every byte has a colour
   palette->colors = static_cast<VYR_Color *>(VYR_AllocateZeroedMemory(entries, sizeof(VYR_Color)));
@@ -22,6 +29,7 @@ VYR_Palette *VYR_CreatePalette(int ncolors) {
   memset(palette->colors, 255, size_t(ncolors) * sizeof(VYR_Color));
   palette->ncolors = ncolors;
   palette->version = palette->refcount = 1;
+  palette->serial = ++palettes->made;
   return palette;
 }
 

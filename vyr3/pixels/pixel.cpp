@@ -21,7 +21,7 @@ class PixelAccess {
       InvalidParameter("y");
     } else {
       lock_.emplace(surface);
-      row_ = static_cast<uint8_t *>(surface->pixels) + ptrdiff_t(y) * surface->pitch;
+      row_ = RowOf(surface, y);
       bytes_ = BytesOf(surface->format);
       pixel_ = row_ + ptrdiff_t(x) * bytes_;
     }

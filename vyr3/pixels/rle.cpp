@@ -58,7 +58,7 @@ static bool EncodeRows(SurfaceRecord *surface, Pairs pairs, Runs *runs, EncodeRo
   runs->Append(reinterpret_cast<uint8_t *>(&format), sizeof format);
   size_t end = runs->Count();
   for (int y = 0; y < surface->h; y++) {
-    const uint8_t *row = static_cast<uint8_t *>(surface->pixels) + ptrdiff_t(y) * surface->pitch;
+    const uint8_t *row = RowOf(surface, y);
     if (encode_row(row)) end = runs->Count();
   }
   while (runs->Count() > end) runs->Pop();
@@ -223,8 +223,7 @@ static bool DrawRuns(VYR_Surface *source, const VYR_Rect &from, VYR_Surface *des
   SurfaceLock lock(destination);
   int bytes = Inside(destination)->fmt->bytes_per_pixel;
   const uint8_t *runs = Inside(source)->runs + 4;
-  uint8_t *row = static_cast<uint8_t *>(destination->pixels) + ptrdiff_t(to.y) * destination->pitch +
-                 ptrdiff_t(to.x - from.x) * bytes;
+  uint8_t *row = RowOf(destination, to.y) + ptrdiff_t(to.x - from.x) * bytes;
   for (int y = 0; y < from.y + from.h; y++) {
     bool ended = pairs.bytes == 1 ? !LoadWord<uint16_t>(runs) : !LoadWord<uint32_t>(runs);
     if (ended) break;

@@ -195,7 +195,7 @@ VYR_Surface *VYR_CreateRotatedSurface(VYR_Surface *source, bool smooth, bool fli
                         {angle, *centre, smooth && !indexed, flip_x, flip_y}, *rect);
   for (int y = 0; y < rect->h; y++) {
     TurnedPicture::Run run = picture.Row(y);
-    auto *row = static_cast<uint8_t *>(turned->pixels) + ptrdiff_t(y) * turned->pitch;
+    auto *row = RowOf(turned, y);
     picture.Read(run, row + ptrdiff_t(run.first) * bytes);
   }
   return turned;

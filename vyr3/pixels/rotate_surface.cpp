@@ -22,8 +22,8 @@ static bool RestoreKey(VYR_Surface *surface, VYR_Surface *turned, VYR_Surface *r
   if (!VYR_GetSurfaceColorKey(surface, &key)) return false;
   int bytes = BytesOf(result->format);
   for (int y = 0; y < result->h; y++) {
-    auto *from = static_cast<uint8_t *>(turned->pixels) + ptrdiff_t(y) * turned->pitch;
-    auto *to = static_cast<uint8_t *>(result->pixels) + ptrdiff_t(y) * result->pitch;
+    auto *from = RowOf(turned, y);
+    auto *to = RowOf(result, y);
     for (int x = 0; x < result->w; x++, from += 4, to += bytes)
       if ((LoadPixel(from, 4) & 255) < 128) StorePixel(to, bytes, key);
   }

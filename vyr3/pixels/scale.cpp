@@ -91,7 +91,7 @@ static bool PrepareKeyed(VYR_Surface *picture, CopySettings *settings) {
   if (mode == VYR_BLITFLAG_MOD || mode == VYR_BLITFLAG_MUL) {
     uint32_t neutral = mode == VYR_BLITFLAG_MOD ? 0x00FFFFFF : 0;
     for (int y = 0; y < picture->h; y++) {
-      auto *row = reinterpret_cast<uint32_t *>(static_cast<uint8_t *>(picture->pixels) + ptrdiff_t(y) * picture->pitch);
+      auto *row = reinterpret_cast<uint32_t *>(RowOf(picture, y));
       for (int x = 0; x < picture->w; x++)
         if (!(row[x] >> 24)) row[x] = neutral;
     }
@@ -134,7 +134,9 @@ static bool DrawNearest(const ScaledArea &area, VYR_Surface *source, const VYR_R
     SetNearestFlag(source, true);
     return VYR_BlitSurfaceUnchecked(source, &source_rect, destination, &rect);
   }
-  return DrawInPieces(area, SettingsOf(area.source, kComplexFlags), destination, visible);
+  CopySettings settings = SettingsOf(area.source, kComplexFlags);
+  if (BitsOf(source->format) >= 8) settings.flags |= VYR_BLITFLAG_NEAREST;  // the same function as above
+  return DrawInPieces(area, settings, destination, visible);
 }
 
 // ---- Video frames

@@ -135,8 +135,7 @@ void StretchPixels(const SurfaceRecord *source, int from_x, int from_y, const St
   if (BitsOf(source->format) < 8) return StretchBits(source, from_x, from_y, x, y, destination, to_x, to_y);
   int bytes = BytesOf(source->format);
   const uint8_t *from = PixelsOf(source) + ptrdiff_t(from_y) * source->pitch + ptrdiff_t(from_x) * bytes;
-  uint8_t *to =
-      static_cast<uint8_t *>(destination->pixels) + ptrdiff_t(to_y) * destination->pitch + ptrdiff_t(to_x) * bytes;
+  uint8_t *to = RowOf(destination, to_y) + ptrdiff_t(to_x) * bytes;
   if (linear || x.step != 65536) return StretchRows({from, source->pitch, to, destination->pitch, y}, bytes, x, linear);
   CopyRows(from + (x.start >> 16) * bytes, source->pitch, to, destination->pitch, size_t(x.count) * size_t(bytes), y);
 }

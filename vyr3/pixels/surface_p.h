@@ -3,12 +3,11 @@
 #include <vyr3/surface.h>
 
 #include "base/errors.h"
-#include "base/owner.h"
+#include "base/surface.h"
+#include "pixels/format_p.h"
 
 struct ColorMemo;
 struct SurfaceRecord;
-
-using OwnedSurface = Owner<VYR_Surface, VYR_DestroySurface>;
 
 // Bits of BlitInfo::flags: how the source surface wants to be copied.
 enum : uint32_t {
@@ -62,7 +61,7 @@ struct VYR_BlitMap {
   BlitEntry blit;
   void *data;  // the VYR_BlitFunc
   VYR_BlitInfo info;
-  uint32_t dst_palette_version, src_palette_version;
+  PaletteState dst_palette, src_palette;
   VYR_Colorspace dst_colorspace, src_colorspace;
   BlitEntry other_blit;  // the choice for the other state of VYR_BLITFLAG_NEAREST, or null
   void *other_data;
@@ -96,21 +95,6 @@ inline SurfaceRecord *Inside(VYR_Surface *surface) { return static_cast<SurfaceR
 inline uint8_t *PixelsOf(const SurfaceRecord *surface) {
   return static_cast<uint8_t *>(surface->pixels ? surface->pixels : surface->saved_pixels);
 }
-
-// Locks a surface that needs it, for as long as this lives. With a valid surface that cannot fail.
-class SurfaceLock {
- public:
-  explicit SurfaceLock(VYR_Surface *surface) : surface_(surface->flags & VYR_SURFACE_MUST_LOCK ? surface : nullptr) {
-    if (surface_) VYR_LockSurface(surface_);
-  }
-  ~SurfaceLock() {
-    if (surface_) VYR_UnlockSurface(surface_);
-  }
-  SurfaceLock(const SurfaceLock &) = delete;
-
- private:
-  VYR_Surface *surface_;
-};
 
 // A second record over a surface's pixels: reads them without the surface's copy settings, and leaves it alone.
 class SurfaceView : public SurfaceRecord {

@@ -13,7 +13,9 @@ struct FileStatus {
   enum Kind : uint32_t { kOther, kRegular, kDirectory } kind;
   int64_t size;
   int64_t changed, modified, accessed;  // seconds since 1970 UTC; changed: of the status
+  uint32_t mode, links;                 // who may do what; how many names it has
 };
+constexpr int kMayWrite = 2;
 struct Directory;
 struct DirectoryEntry {
   const char *name;  // until the next readdir or closedir
@@ -40,6 +42,9 @@ Directory *opendir(const char *path);
 DirectoryEntry *readdir(Directory *directory);  // also "." and ".."
 int closedir(Directory *directory);
 int stat(const char *path, FileStatus *status);
+int lstat(const char *path, FileStatus *status);  // of a link itself
+int access(const char *path, int mode);           // kMayWrite
+int chmod(const char *path, uint32_t mode);
 int mkdir(const char *path, uint32_t mode);
 int remove(const char *path);  // a file or an empty directory
 int rename(const char *from, const char *to);

@@ -38,7 +38,7 @@ float VYR_HalfToFloat(uint16_t half) {
 
 namespace {
 
-enum Transfer { kLinear = 8, kSRGB = 13, kPQ = 16 };
+enum Transfer { kStored = 0, kLinear = 8, kSRGB = 13, kPQ = 16 };
 constexpr int kBT2020 = 9;
 
 float Limited(float value) { return value > 0 ? std::min(value, 1.0f) : 0; }  // 0 to 1; not a number is 0
@@ -46,6 +46,12 @@ uint32_t Rounded(float value, float most) {                                   //
   value = Limited(value) * most;
   const uint32_t whole = uint32_t(value);
   return whole + (value - float(whole) >= 0.5f);
+}
+
+// The curves of video are so close to that of sRGB that screens show both alike.
+int TransferOf(VYR_Colorspace colorspace) {
+  const int transfer = ColorspaceTransfer(colorspace);
+  return transfer == kLinear || transfer == kPQ ? transfer : kSRGB;
 }
 
 // One channel between what pixels store and linear light.
@@ -91,14 +97,14 @@ class Side {
       : format_(format),
         palette_(palette),
         kind_(VYR_GetSlowBlitPixelType(format.format)),
-        transfer_(ColorspaceTransfer(surface->colorspace)),
+        transfer_(TransferOf(surface->colorspace)),
         white_(VYR_GetSurfaceSDRWhitePoint(surface, surface->colorspace)) {
     std::fill(levels_, levels_ + 256, -1.0f);
   }
 
   // Between equal encodings there is no need for linear light.
   static void StayEncoded(Side &a, Side &b) {
-    if (a.transfer_ == b.transfer_ && a.white_ == b.white_ && !b.indexed()) a.transfer_ = b.transfer_ = 0;
+    if (a.transfer_ == b.transfer_ && a.white_ == b.white_ && !b.indexed()) a.transfer_ = b.transfer_ = kStored;
   }
 
   int bytes() const { return format_.bytes_per_pixel; }

@@ -1,6 +1,8 @@
 // Reads BMP files: both generations of headers, 1 to 32 bits, with and without runs. One thread a stream.
 #include <vyr3/surface.h>
 
+#include <algorithm>
+
 #include "base/owner.h"
 #include "decode.h"
 #include "pixels/format_p.h"
@@ -8,7 +10,7 @@
 
 namespace {
 
-enum Compression : uint32_t { kPlain, kRuns8, kRuns4, kBitFields };
+enum Compression : uint32_t { kPlain, kRuns8, kRuns4, kBitFields, kAlphaBitFields = 6 };
 
 class BMPDecoder {
  public:
@@ -25,7 +27,7 @@ class BMPDecoder {
 
  private:
   static bool ReadError() { return VYR_SetError("Error reading from datastream"); }
-  bool Read(void *to, size_t size) { return VYR_ReadIO(stream_, to, size) == size || ReadError(); }
+  bool Read(void *to, size_t size) { return ReadUpTo(stream_, to, size) == size || ReadError(); }
   bool SeekTo(int64_t offset) {
     return VYR_SeekIO(stream_, start_ + offset, VYR_IO_SEEK_START) >= 0 || VYR_SetError("Error seeking in datastream");
   }
@@ -49,8 +51,8 @@ class BMPDecoder {
     bits_ = ReadU16LE(info + 10);
     compression_ = ReadU32LE(info + 12);
     colors_used_ = ReadU32LE(info + 28);
-    if (header_size_ == 64 || compression_ != kBitFields) return true;
-    bool has_alpha = header_size_ >= 56;
+    if (header_size_ == 64 || (compression_ != kBitFields && compression_ != kAlphaBitFields)) return true;
+    bool has_alpha = header_size_ >= 56 || compression_ == kAlphaBitFields;
     if (!Read(info, has_alpha ? 16 : 12)) return false;
     for (int i = 0; i < 3 + has_alpha; ++i) masks_[i] = ReadU32LE(info + 4 * i);
     return true;
@@ -88,6 +90,8 @@ class BMPDecoder {
   bool MakeSurface() {
     VYR_PixelFormat format = VYR_GetPixelFormatForMasks(bits_, masks_[0], masks_[1], masks_[2], masks_[3]);
     if (!HoldsPixels()) return false;
+    odd_masks_ = !format && (masks_[0] | masks_[1] | masks_[2]) && (bits_ == 16 || bits_ == 32);
+    if (odd_masks_) format = masks_[3] ? VYR_PIXELFORMAT_ARGB8888 : VYR_PIXELFORMAT_XRGB8888;
     surface_.Reset(VYR_CreateSurface(width_, height_, format));
     return bool(surface_);
   }
@@ -112,16 +116,52 @@ class BMPDecoder {
     return VYR_SetPaletteColors(palette, colors, 0, palette->ncolors);
   }
 
-  uint8_t *Row(int y) { return static_cast<uint8_t *>(surface_->pixels) + size_t(y) * surface_->pitch; }
+  uint8_t *Row(int y) { return RowOf(surface_.Get(), y); }
 
   bool ReadPixels() {
     if (!SeekTo(pixel_offset_)) return false;
     if (compression_ == kRuns8 || compression_ == kRuns4) return ReadRuns();
-    for (int i = 0; i < height_; ++i) {
-      uint8_t *row = Row(top_down_ ? i : height_ - 1 - i);
-      if (!Read(row, surface_->pitch) || !FinishRow(row)) return false;
+    if (odd_masks_) return ReadMaskedRows();
+    const int at_once = std::max(1, (256 << 10) / surface_->pitch);
+    for (int done = 0, count; done < height_; done += count) {
+      count = std::min(at_once, height_ - done);
+      if (!ReadRows(top_down_ ? done : height_ - done - count, count)) return false;
     }
     if (compression_ == kPlain && bits_ == 32) RepairAlpha();
+    return true;
+  }
+
+  // Pixels as no format has them: each channel becomes a byte.
+  bool ReadMaskedRows() {
+    const size_t bytes = bits_ / 8, size = (size_t(width_) * bytes + 3) & ~size_t(3);
+    for (int i = 0; i < height_; ++i) {
+      uint8_t *row = Row(top_down_ ? i : height_ - 1 - i);
+      const uint8_t *from = row + surface_->pitch - size;  // at its end, where it isn't overwritten too early
+      if (!Read(row + surface_->pitch - size, size)) return false;
+      for (int x = 0; x < width_; ++x, from += bytes) {
+        uint32_t pixel = bytes == 2 ? ReadU16LE(from) : ReadU32LE(from);
+        StoreWord(row + 4 * x, (masks_[3] ? Level(pixel, masks_[3]) : 255) << 24 | Level(pixel, masks_[0]) << 16 |
+                                   Level(pixel, masks_[1]) << 8 | Level(pixel, masks_[2]));
+      }
+    }
+    return true;
+  }
+  static uint32_t Level(uint32_t pixel, uint32_t mask) {
+    if (!mask) return 0;
+    const int shift = std::countr_zero(mask);
+    const uint64_t most = mask >> shift;
+    return uint32_t((((pixel & mask) >> shift) * uint64_t(255) + most / 2) / most);
+  }
+
+  // Rows that follow each other in the file. Those from the bottom up are turned over in place.
+  bool ReadRows(int first, int count) {
+    const size_t pitch = size_t(surface_->pitch);
+    if (!Read(Row(first), pitch * size_t(count))) return false;
+    for (int top = first, bottom = first + count - 1; !top_down_ && top < bottom; ++top, --bottom)
+      std::swap_ranges(Row(top), Row(top) + pitch, Row(bottom));
+    for (int y = first; y < first + count; ++y) {
+      if (!FinishRow(Row(y))) return false;
+    }
     return true;
   }
 
@@ -149,35 +189,47 @@ class BMPDecoder {
     }
   }
 
-  // Runs fill whole bytes from the last row upwards. What falls outside the picture is dropped.
+  // Pixels follow each other from the last row upwards. What falls outside the picture is dropped.
   bool ReadRuns() {
-    int pixels = compression_ == kRuns8 ? 1 : 2;  // in a byte
-    int64_t row = height_ - 1, offset = 0, size = int64_t(surface_->pitch) * height_;
-    auto put = [&](uint8_t value) {
-      int64_t at = row * surface_->pitch + offset++;
-      if (at >= 0 && at < size) static_cast<uint8_t *>(surface_->pixels)[at] = value;
+    const bool halves = compression_ == kRuns4;  // two pixels in a byte, the first in its upper half
+    const int64_t pitch = int64_t(surface_->pitch) << halves, size = pitch * height_;
+    auto *pixels = static_cast<uint8_t *>(surface_->pixels);
+    int64_t row = height_ - 1, x = 0;
+    auto put = [&](uint8_t value, bool odd) {
+      int64_t at = row * pitch + x++;
+      if (at < 0 || at >= size) return;
+      if (!halves)
+        pixels[at] = value;
+      else
+        SetNibble(pixels + at / 2, at % 2, odd ? value & 15 : value >> 4);
     };
-    VYR_ImageReader reader(stream_);
+    BlockReader reader(stream_);
     for (;;) {
       if (reader.AtEnd()) return ReadError();
       uint8_t count = reader.Get8(), value = reader.Get8();
       if (count) {
-        for (int i = (count + pixels - 1) / pixels; i; --i) put(value);
+        for (int i = 0; i < count; ++i) put(value, i % 2);
       } else if (value == 0) {
         --row;
-        offset = 0;
+        x = 0;
       } else if (value == 1) {
         reader.GiveBack();
         return true;
       } else if (value == 2) {
-        offset += (reader.Get8() + pixels - 1) / pixels;
+        x += reader.Get8();
         row -= reader.Get8();
       } else {
-        int bytes = (value + pixels - 1) / pixels;
-        for (int i = 0; i < bytes; ++i) put(reader.Get8());
+        int bytes = (value + halves) >> halves;
+        for (int i = 0, two = 0; i < value; ++i) {
+          if (!halves || i % 2 == 0) two = reader.Get8();
+          put(uint8_t(two), i % 2);
+        }
         if (bytes % 2) reader.Get8();
       }
     }
+  }
+  static void SetNibble(uint8_t *byte, bool lower, int value) {
+    *byte = uint8_t(lower ? (*byte & 0xF0) | value : (*byte & 15) | value << 4);
   }
 
   VYR_IOStream *stream_;
@@ -185,7 +237,7 @@ class BMPDecoder {
   uint32_t pixel_offset_ = 0, header_size_ = 0, compression_ = kPlain, colors_used_ = 0;
   int32_t width_ = 0, height_ = 0;
   unsigned bits_ = 0;
-  bool top_down_ = false;
+  bool top_down_ = false, odd_masks_ = false;
   uint32_t masks_[4] = {};
   Owner<VYR_Surface, VYR_DestroySurface> surface_;
 };

@@ -5,14 +5,6 @@
 #include "decode.h"
 #include "pixels/surface_p.h"
 
-static bool StartsWith(VYR_IOStream *stream, const void *signature, size_t size) {
-  int64_t start = VYR_TellIO(stream);
-  uint8_t found[4];
-  if (start < 0) return false;
-  bool same = VYR_ReadIO(stream, found, size) == size && !memcmp(found, signature, size);
-  VYR_SeekIO(stream, start, VYR_IO_SEEK_START);
-  return same;
-}
 bool VYR_IsBMP(VYR_IOStream *stream) { return StartsWith(stream, "BM", 2); }
 bool VYR_IsPNG(VYR_IOStream *stream) { return StartsWith(stream, "\x89PNG", 4); }
 
@@ -61,14 +53,14 @@ static VYR_Surface *GreyAlphaSurface(uint8_t *pixels, int width, int height) {
   OwnedMemory<uint8_t> owned(pixels);
   VYR_Surface *surface = VYR_CreateSurface(width, height, VYR_PIXELFORMAT_RGBA32);
   for (int y = 0; surface && y < height; ++y) {
-    uint8_t *to = static_cast<uint8_t *>(surface->pixels) + size_t(y) * surface->pitch;
+    uint8_t *to = RowOf(surface, y);
     for (int x = 0; x < width; ++x, pixels += 2, to += 4) to[0] = to[1] = to[2] = pixels[0], to[3] = pixels[1];
   }
   return surface;
 }
 
 static VYR_Surface *VYR_LoadImageSurfaceFromStream(VYR_IOStream *stream) {
-  VYR_ImageReader reader(stream);
+  BlockReader reader(stream);
   int width, height, components;
   VYR_Color colors[256];
   memset(colors, 255, sizeof colors);

@@ -27,7 +27,7 @@ constexpr Pass kAdam7[] = {{0, 0, 8, 8}, {4, 0, 8, 8}, {0, 4, 4, 8}, {2, 0, 4, 4
 
 class PNGDecoder {
  public:
-  PNGDecoder(VYR_ImageReader *reader, VYR_Color *palette) : reader_(*reader), palette_(palette) {}
+  PNGDecoder(BlockReader *reader, VYR_Color *palette) : reader_(*reader), palette_(palette) {}
 
   uint8_t *Decode(int *width, int *height, int *components) {
     if (!ReadChunks() || !Unpack()) return nullptr;
@@ -241,7 +241,7 @@ class PNGDecoder {
     }
   }
 
-  VYR_ImageReader &reader_;
+  BlockReader &reader_;
   VYR_Color *palette_;
   int colors_ = 0;
   bool has_key_ = false, raw_deflate_ = false, interlaced_ = false, have_data_ = false;
@@ -254,6 +254,6 @@ class PNGDecoder {
 
 }  // namespace
 
-uint8_t *VYR_DecodePNG(VYR_ImageReader *reader, int *width, int *height, int *components, VYR_Color *palette) {
+uint8_t *VYR_DecodePNG(BlockReader *reader, int *width, int *height, int *components, VYR_Color *palette) {
   return PNGDecoder(reader, palette).Decode(width, height, components);
 }

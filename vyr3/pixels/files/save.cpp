@@ -4,12 +4,11 @@
 #include <vyr3/surface.h>
 
 #include "base/owner.h"
+#include "base/save_file.h"
 #include "compress.h"
 #include "decode.h"
 #include "pixels/format_p.h"
 #include "pixels/surface_p.h"
-
-using OwnedSurface = Owner<VYR_Surface, VYR_DestroySurface>;
 
 namespace {
 
@@ -21,9 +20,10 @@ class SaveSource {
     if (locked_) VYR_UnlockSurface(surface_);
   }
 
+  bool HasFileColors() const { return Inside(surface_)->colorspace == VYR_COLORSPACE_SRGB; }
   bool Convert(VYR_PixelFormat format, const VYR_Palette *palette = nullptr) {
     bool keyed = !IsIndexed(format) && VYR_SurfaceHasColorKey(surface_);  // files have transparency instead
-    if (surface_->format == format && !keyed) return true;
+    if (surface_->format == format && !keyed && HasFileColors()) return true;
     copy_.Reset(VYR_ConvertSurfaceAndColorspace(surface_, format, palette, VYR_COLORSPACE_SRGB, 0));
     if (copy_) surface_ = copy_.Get();
     return bool(copy_);
@@ -32,7 +32,7 @@ class SaveSource {
 
   VYR_Surface *operator->() const { return surface_; }
   const VYR_Palette *Palette() const { return Inside(surface_)->palette; }
-  const uint8_t *Row(int y) const { return static_cast<uint8_t *>(surface_->pixels) + size_t(y) * surface_->pitch; }
+  const uint8_t *Row(int y) const { return RowOf(surface_, y); }
 
  private:
   VYR_Surface *surface_;
@@ -59,7 +59,8 @@ bool VYR_PrepareBMPSave(VYR_BMPSaveState *save, VYR_Surface *surface) {
     save->legacy = VYR_GetHintBoolean("VYR_BMP_SAVE_LEGACY_FORMAT", false);
     return save->source.Convert(VYR_PIXELFORMAT_BGRA32) || VYR_SetError("Couldn't convert image to %d bpp", 32);
   }
-  if (save->source.Palette()) return bits == 8 || VYR_SetError("%u bpp BMP files not supported", bits);
+  if (save->source.Palette() && save->source.HasFileColors())
+    return bits == 8 || VYR_SetError("%u bpp BMP files not supported", bits);
   return save->source.Convert(VYR_PIXELFORMAT_BGR24) || VYR_SetError("Couldn't convert image to %d bpp", 24);
 }
 
@@ -147,8 +148,8 @@ void AddPalette(PNGFile *file, const VYR_Palette *palette, int transparent) {
 }
 
 bool PreparePNG(SaveSource *source, VYR_Surface *surface) {
-  if (!IsIndexed(surface->format)) return source->Convert(VYR_PIXELFORMAT_RGBA32);
-  if (!source->Palette()) return VYR_SetError("Indexed surfaces must have a palette");
+  if (IsIndexed(surface->format) && !source->Palette()) return VYR_SetError("Indexed surfaces must have a palette");
+  if (!IsIndexed(surface->format) || !source->HasFileColors()) return source->Convert(VYR_PIXELFORMAT_RGBA32);
   return source->Convert(VYR_PIXELFORMAT_INDEX8, source->Palette());
 }
 
@@ -205,8 +206,7 @@ bool VYR_SaveBMPToStream(VYR_Surface *surface, VYR_IOStream *stream, bool close_
 bool VYR_SaveBMP(VYR_Surface *surface, const char *file) {
   VYR_BMPSaveState save{SaveSource(surface)};
   if (!VYR_PrepareBMPSave(&save, surface)) return false;
-  VYR_IOStream *stream = morphos_file_open(file, "wb");
-  return stream && CloseAfter(stream, true, VYR_WriteBMP(&save, stream));
+  return SaveFile(file, [&](VYR_IOStream *stream) { return VYR_WriteBMP(&save, stream); });
 }
 
 bool VYR_SavePNGToStream(VYR_Surface *surface, VYR_IOStream *stream, bool close_stream) {
@@ -215,9 +215,7 @@ bool VYR_SavePNGToStream(VYR_Surface *surface, VYR_IOStream *stream, bool close_
   return CloseAfter(stream, close_stream, EncodePNG(surface, &file) && WritePNG(&file, stream));
 }
 
-// A file that is there already stays as it is when the new one can't be made.
 bool VYR_SavePNG(VYR_Surface *surface, const char *name) {
   PNGFile file;
-  VYR_IOStream *stream = EncodePNG(surface, &file) ? morphos_file_open(name, "wb") : nullptr;
-  return stream && CloseAfter(stream, true, WritePNG(&file, stream));
+  return EncodePNG(surface, &file) && SaveFile(name, [&](VYR_IOStream *stream) { return WritePNG(&file, stream); });
 }

@@ -86,6 +86,11 @@ bool ConvertToRGB(const YUVPlanes &from, int width, int height, VYR_PixelFormat 
   return true;
 }
 
+// Whether red, green and blue mean the same light in both.
+bool SameColors(VYR_Colorspace a, VYR_Colorspace b) {
+  return ColorspaceTransfer(a) == ColorspaceTransfer(b) && ColorspacePrimaries(a) == ColorspacePrimaries(b);
+}
+
 }  // namespace
 
 bool VYR_ConvertPixels_YUV_to_RGB(int width, int height, VYR_PixelFormat source_format,
@@ -101,7 +106,7 @@ bool VYR_ConvertPixels_YUV_to_RGB(int width, int height, VYR_PixelFormat source_
   auto *to = static_cast<uint8_t *>(destination);
   bool deep = source_format == VYR_PIXELFORMAT_P010;
   PixelOrder order;
-  if (deep && format == VYR_PIXELFORMAT_XBGR2101010)
+  if (deep && format == VYR_PIXELFORMAT_XBGR2101010 && SameColors(source_colorspace, colorspace))
     return ConvertP010ToRGB(from, to, pitch, width, height, type), true;
   if (!deep && FindOrder(format, &order)) return ConvertToRGB(from, width, height, format, order, to, pitch, type);
 
@@ -154,7 +159,7 @@ bool VYR_ConvertPixels_RGB_to_YUV(int width, int height, VYR_PixelFormat source_
   YUVConversionType type;
   if (!VYR_GetYUVConversionType(format, colorspace, height, &type)) return false;
   bool deep = format == VYR_PIXELFORMAT_P010;
-  bool ready = deep ? source_format == VYR_PIXELFORMAT_XBGR2101010
+  bool ready = deep ? source_format == VYR_PIXELFORMAT_XBGR2101010 && SameColors(source_colorspace, colorspace)
                     : source_format == VYR_PIXELFORMAT_ARGB8888 || source_format == VYR_PIXELFORMAT_XRGB8888;
   OwnedMemory<uint8_t> frame;
   if (!ready) {

@@ -1,0 +1,29 @@
+// What everybody needs who fills or reads surfaces. One thread a surface.
+#pragma once
+#include <vyr3/surface.h>
+
+#include <cstddef>
+
+#include "owner.h"
+
+using OwnedSurface = Owner<VYR_Surface, VYR_DestroySurface>;
+
+// The first byte of a row. A surface that must be locked has no rows without a SurfaceLock.
+inline uint8_t *RowOf(const VYR_Surface *surface, int y) {
+  return static_cast<uint8_t *>(surface->pixels) + ptrdiff_t(y) * surface->pitch;
+}
+
+// Locks a surface that needs it, for as long as this lives. With a valid surface that cannot fail.
+class SurfaceLock {
+ public:
+  explicit SurfaceLock(VYR_Surface *surface) : surface_(surface->flags & VYR_SURFACE_MUST_LOCK ? surface : nullptr) {
+    if (surface_) VYR_LockSurface(surface_);
+  }
+  ~SurfaceLock() {
+    if (surface_) VYR_UnlockSurface(surface_);
+  }
+  SurfaceLock(const SurfaceLock &) = delete;
+
+ private:
+  VYR_Surface *surface_;
+};
