@@ -141,15 +141,17 @@ Unit::~Unit() {
 }
 
 void Unit::Begin(AHIRequest *request) {
+  int8_t error = IOERR_NOCMD;
   {
     std::lock_guard guard(lock_);
     // A real device would mix the two.
     bool overlaps = request->command == CMD_WRITE && !request->link && !requests_.empty();
     if (!overlaps) requests_.push_back(request), request = nullptr;
-    if (!thread_.joinable()) thread_ = std::thread([this] { Run(); });
+    if (!thread_.joinable()) thread_ = MakeThread([this] { Run(); });
+    if (!thread_.joinable()) request = requests_.front(), requests_.pop_front(), error = IOERR_OPENFAIL;
   }
   changed_.notify_all();
-  if (request) FinishIO(request, IOERR_NOCMD);
+  if (request) FinishIO(request, error);
 }
 
 void Unit::Abort(AHIRequest *request) {

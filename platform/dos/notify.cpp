@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <ctime>
 #include <memory>
+#include <utility>
 #include <mutex>
-#include <thread>
 #include <vector>
 
 #include "platform/dos/dos_p.h"
@@ -108,7 +108,10 @@ bool StartNotify(NotifyRequest *request) {
   if (watches.host < 0) {
     watches.host = inotify_init1(IN_CLOEXEC);
     if (watches.host < 0) return FailFromHost();
-    std::thread(Listen).detach();
+    if (!StartThread(Listen)) {
+      close(std::exchange(watches.host, -1));
+      return Fail(ERROR_NO_FREE_STORE);
+    }
   }
   auto watch = std::make_unique<Watch>(Watch{request, place.path});
   Settle(watch.get());

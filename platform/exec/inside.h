@@ -2,7 +2,9 @@
 #pragma once
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <string>
+#include <thread>
 
 #include <proto/exec.h>
 
@@ -49,6 +51,11 @@ class LetOthersIn {
  private:
   int times_;
 };
+
+// A thread for this work; not joinable when the host starts no more of them.
+std::thread MakeThread(std::function<void()> work);
+// One that nobody waits for. False when the host starts no more of them.
+bool StartThread(std::function<void()> work);
 
 // True when a test wants this call to fail.
 extern std::atomic<int> failures_wanted;

@@ -1,8 +1,10 @@
 // Memory, the attributes of the machine, the debug output, and failures on demand. Any thread.
 #include <sys/auxv.h>
+#include <sys/mman.h>
 #include <sys/sysinfo.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
@@ -27,8 +29,12 @@ void *AllocVec(size_t size, uint32_t flags) {
 
 void *AllocVecAligned(size_t size, uint32_t flags, size_t alignment) {
   if (Fails("AllocVecAligned")) return nullptr;
+  // Pictures and the like: touching fresh memory takes less time in large pages.
+  constexpr size_t kLargePage = 2 << 20;
+  bool large = size >= kLargePage;
   void *memory;
-  if (posix_memalign(&memory, alignment < sizeof(void *) ? sizeof(void *) : alignment, size)) return nullptr;
+  if (posix_memalign(&memory, std::max({alignment, sizeof(void *), large ? kLargePage : 0}), size)) return nullptr;
+  if (large) madvise(memory, size & ~(kLargePage - 1), MADV_HUGEPAGE);
   return flags & MEMF_CLEAR ? memset(memory, 0, size) : memory;
 }
 

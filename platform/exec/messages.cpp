@@ -47,6 +47,7 @@ static void Deliver(MsgPort *port, Message *message, uint8_t type) {
   {
     ShortLock lock(port->guard);
     AddTail(&port->messages, message);
+    port->has_some.store(true, std::memory_order_release);
     message->type = type;
     if (port->flags == PA_SIGNAL && port->task && port->signal >= 0) {
       uint32_t mask = 1u << port->signal;
@@ -67,8 +68,11 @@ void ReplyMsg(Message *message) {
 }
 
 Message *GetMsg(MsgPort *port) {
+  if (!port->has_some.load(std::memory_order_acquire)) return nullptr;
   ShortLock lock(port->guard);
-  return static_cast<Message *>(RemHead(&port->messages));
+  auto *message = static_cast<Message *>(RemHead(&port->messages));
+  if (!message) port->has_some.store(false, std::memory_order_relaxed);
+  return message;
 }
 
 Message *WaitPort(MsgPort *port) {

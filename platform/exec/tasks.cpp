@@ -15,6 +15,7 @@
 
 #include <algorithm>
 #include <mutex>
+#include <system_error>
 
 #if defined __SANITIZE_ADDRESS__
 #include <sanitizer/common_interface_defs.h>
@@ -59,6 +60,22 @@ LetOthersIn::LetOthersIn() : times_(held) {
 }
 LetOthersIn::~LetOthersIn() {
   for (int i = 0; i < times_; ++i) Forbid();
+}
+
+std::thread MakeThread(std::function<void()> work) {
+  if (Fails("MakeThread")) return {};
+  try {
+    return std::thread(std::move(work));
+  } catch (const std::system_error &) {
+    return {};
+  }
+}
+
+bool StartThread(std::function<void()> work) {
+  std::thread thread = MakeThread(std::move(work));
+  if (!thread.joinable()) return false;
+  thread.detach();
+  return true;
 }
 
 struct TaskRecord : Task {

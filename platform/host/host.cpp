@@ -1,13 +1,10 @@
-// The front screen in a window of the user's desktop, with the real keyboard and mouse. A thread of its own sleeps
-// until the desktop or a program has something new. The window opens with the first one of a program.
+// The front screen in a window of the user's desktop, with the real keyboard and mouse. It opens with the first window
+// of a program. The viewer's thread.
 #include "platform/host/host.h"
 
 #include <control_workbench.h>
-#include <fcntl.h>
-#include <poll.h>
 #include <proto/input.h>
 #include <signal.h>
-#include <sys/eventfd.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -16,46 +13,16 @@
 #include <cstdlib>
 #include <cstring>
 #include <string>
-#include <thread>
 #include <utility>
 
+#include "platform/host/desktop.h"
 #include "platform/host/drop.h"
-#include "platform/host/keys.h"
 #include "platform/host/picture.h"
 #include "platform/host/scale.h"
 #include "platform/intuition/intuition_p.h"
 
 inline namespace morphos {
 namespace {
-// The user has logged out, say. The program shall end in its own way, not in the middle of its work. But one that has
-// heard of it for ten seconds, and stays, would do so unseen for ever.
-void LoseDesktop() {
-  OnPictureChange(nullptr, nullptr);
-  for (int heard = 0; heard < 10; sleep(1)) heard += SwitchOff();
-  signal(SIGTERM, SIG_DFL);
-  kill(getpid(), SIGTERM);
-}
-
-struct Desktop {
-  x11::Library x;
-  x11::Display *display = nullptr;
-  HostKeyboard keyboard;
-  KeyLayout layout;
-
-  Desktop() {
-    const char *name = getenv("DISPLAY");
-    if (!name || !*name || !x11::Load(&x) || !(display = x11::Connect(&x, LoseDesktop))) return;
-    keyboard.Open(&x, display);
-    layout = keyboard.ReadLayout();
-  }
-};
-
-// Later only the viewer's thread uses the connection. Never closed: the process ends with it.
-Desktop *FindDesktop() {
-  static Desktop &desktop = *new Desktop;
-  return desktop.display ? &desktop : nullptr;
-}
-
 struct Front {
   bool has_windows = false, is_fixed = true;  // is_fixed: a program relies on its size
   std::string title;
@@ -77,7 +44,7 @@ Front LookAtFront() {
 // As its close gadget does; false when it has none.
 bool CloseActiveWindow() {
   Change change;
-  WindowRecord *window = TheDesk().active;
+  WindowRecord *window = TheDesk().active ? TheDesk().active : TheDesk().resting;
   if (!window || !(window->Flags & WFLG_CLOSEGADGET)) return false;
   Send(window, IDCMP_CLOSEWINDOW);
   return true;
@@ -97,35 +64,37 @@ void DropOnFront(const HostDrop &drop) {
   DropFiles(window, paths.data(), int(paths.size()), x, y);
 }
 
+constinit std::atomic<bool> picture_changed = false;
+
 class Viewer {
  public:
-  Viewer(Desktop *desktop, int alarm) : desktop_(*desktop), x_(desktop->x), display_(desktop->display), alarm_(alarm) {}
+  explicit Viewer(HostDesktop *desktop) : desktop_(*desktop), x_(desktop->x), display_(desktop->display) {}
 
-  // Returns only when this desktop can't show the picture.
+  // Returns when it shall end, or this desktop can't show the picture.
   void Run() {
     if (!picture_.Open(&x_, display_)) return;
     for (;;) {
-      while (x_.Pending(display_)) {
-        x11::Event event;
-        x_.NextEvent(display_, &event);
-        Take(event);
-      }
+      TakeEvents();
+      RunRequests(&desktop_);
       if (window_) FollowPointer();
+      changed_ |= picture_changed.exchange(false);
       if (changed_ && !picture_.IsBusy())
         Draw();
-      else
-        Sleep();
+      else if (!SleepForDesktop(&desktop_))
+        return;
     }
   }
 
  private:
-  void Sleep() {
-    pollfd sources[] = {{x_.ConnectionNumber(display_), POLLIN, 0}, {alarm_, POLLIN, 0}};
-    x_.Flush(display_);
-    if (x_.Pending(display_)) return;
-    poll(sources, 2, -1);
-    uint64_t count;
-    if (sources[1].revents && read(alarm_, &count, sizeof count) > 0) changed_ = true;
+  void TakeEvents() {
+    bool was_away = is_away_;
+    while (x_.Pending(display_)) {
+      x11::Event event;
+      x_.NextEvent(display_, &event);
+      Take(event);
+      for (auto &listener : desktop_.listeners) listener(event);
+    }
+    if (is_away_ != was_away) SetUserPresent(!is_away_);
   }
 
   // Showing
@@ -177,7 +146,6 @@ class Viewer {
       small_width_ = width_, small_height_ = height_;
     else
       is_shrinking_ = width_ != small_width_ || height_ != small_height_;
-    constexpr long kWindowManager = 0x180000;
     x11::Id root = x_.DefaultRootWindow(display_);
     x11::Event event = {};
     event.message.type = x11::kClientMessage;
@@ -187,7 +155,7 @@ class Viewer {
     event.message.words[0] = fill;
     event.message.words[1] = long(x_.InternAtom(display_, "_NET_WM_STATE_FULLSCREEN", false));
     event.message.words[3] = 1;  // from an application
-    x_.SendEvent(display_, root, false, kWindowManager, &event);
+    x_.SendEvent(display_, root, false, x11::kWindowManager, &event);
   }
 
   bool FitsDesktop() const { return !front_.is_fixed && !is_shrinking_; }
@@ -215,7 +183,7 @@ class Viewer {
     changed_ = !drawn || (scaled && was_fixed && FitsDesktop());
     if (!window_ && front_.has_windows) OpenWindow();
     if (!window_) return;
-    if (switched) MovePointerTo(pointer_x_, pointer_y_);  // the same place in the window is another on the screen
+    if (std::exchange(moved_, false) || switched) FindPointer();
     FillDesktop(front_.is_fixed);
     ShowTitle(front_.title);
     picture_.Show(window_, areas);
@@ -240,7 +208,7 @@ class Viewer {
       case x11::kFocusIn:
         return TakeFocus();
       case x11::kFocusOut:
-        return LoseFocus();
+        return LoseFocus(event.focus.mode == x11::kGrabMode);
       case x11::kExpose:
         return Uncover(event.area);
       case x11::kConfigure:
@@ -259,26 +227,39 @@ class Viewer {
   }
 
   void PressKey(x11::InputEvent press) {
-    uint8_t raw = desktop_.keyboard.RawKey(press.detail);
+    uint8_t raw = desktop_.keyboard.PressedKey(press.detail, press.state);
     uint32_t character = desktop_.keyboard.Type(&press);
     held_[press.detail & 0xFF] = raw | IECODE_UP_PREFIX;
     FeedKey(raw, character);
   }
+  // Several keys may be one to the system, as both Control keys are.
   void ReleaseKey(unsigned code) {
-    if (uint8_t up = std::exchange(held_[code & 0xFF], 0)) FeedKey(up, 0);
+    uint8_t up = std::exchange(held_[code & 0xFF], 0);
+    if (up && !memchr(held_, up, sizeof held_)) FeedKey(up, 0);
   }
-  void LoseFocus() {
-    is_away_ = true;
+  void LoseFocus(bool for_a_moment) {
+    is_away_ = is_away_ || !for_a_moment;
     memset(held_, 0, sizeof held_);
     ReleaseKeys();
   }
   void TakeFocus() {
     is_away_ = false;
-    x11::Id root, child;
     int x, y;
+    FeedQualifiers(QueryPointer(&x, &y) & x11::kLock ? IEQUALIFIER_CAPSLOCK : 0);
+  }
+  // Where it is in the window, and the state of the keyboard.
+  unsigned QueryPointer(int *x, int *y) {
+    x11::Id root, child;
+    int root_x, root_y;
     unsigned state = 0;
-    x_.QueryPointer(display_, window_, &root, &child, &x, &y, &x, &y, &state);
-    FeedQualifiers(state & x11::kLock ? IEQUALIFIER_CAPSLOCK : 0);
+    x_.QueryPointer(display_, window_, &root, &child, &root_x, &root_y, x, y, &state);
+    return state;
+  }
+  // The window moved under it, or shows its screen in another size.
+  void FindPointer() {
+    int x = -1, y = -1;
+    QueryPointer(&x, &y);
+    if (!captured_ && x >= 0 && y >= 0 && x < width_ && y < height_) MovePointerTo(x, y);
   }
 
   void TakeButton(const x11::InputEvent &event, bool down) {
@@ -311,12 +292,21 @@ class Viewer {
     int from_x = std::exchange(pointer_x_, x), from_y = std::exchange(pointer_y_, y);
     if (!captured_) {
       scaler_.ToPicture(&x, &y);
-      return FeedPointer(0, x, y);
+      return caged_ ? FeedCaged(x, y) : FeedPointer(0, x, y);
     }
     if (x == width_ / 2 && y == height_ / 2 && std::exchange(centering_, false)) return;
     if (x != from_x || y != from_y) FeedMotion(x - from_x, y - from_y);
     bool far = abs(x - width_ / 2) > width_ / 4 || abs(y - height_ / 2) > height_ / 4;
     if (far && !centering_) Center();
+  }
+  void FeedCaged(int x, int y) {
+    int inside_x = std::clamp(x, cage_.left, cage_.right - 1), inside_y = std::clamp(y, cage_.top, cage_.bottom - 1);
+    FeedPointer(0, inside_x, inside_y);
+    if (inside_x != x || inside_y != y) WarpInPicture(inside_x, inside_y);
+  }
+  void WarpInPicture(int x, int y) {
+    scaler_.FromPicture(&x, &y);
+    Warp(x, y);
   }
   void Warp(int x, int y) { x_.WarpPointer(display_, 0, window_, 0, 0, 0, 0, x, y); }
   void Center() {
@@ -326,22 +316,21 @@ class Viewer {
 
   // Programs move the pointer, or keep it for themselves.
   void FollowPointer() {
-    bool capture = !is_away_ && IsPointerCaptured();
-    if (capture != captured_) {
-      captured_ = capture;
-      constexpr int kAsynchronous = 1;
-      if (capture) {
-        x_.GrabPointer(display_, window_, true, x11::kButtonEvents | x11::kMotionEvents, kAsynchronous, kAsynchronous,
-                       window_, 0, 0);
-        Center();
-      } else {
-        x_.UngrabPointer(display_, 0);
-      }
-    }
+    bool captured = !is_away_ && IsPointerCaptured();
+    bool caged = !is_away_ && !captured && FindPointerCage(0, &cage_);
+    HoldPointer(captured || caged);
+    if (std::exchange(captured_, captured) != captured && captured) Center();
+    if (std::exchange(caged_, caged) != caged && caged) FindPointer();
     int x, y;
-    if (!TakeWarp(0, &x, &y) || captured_) return;
-    scaler_.FromPicture(&x, &y);
-    Warp(x, y);
+    if (TakeWarp(0, &x, &y) && !captured_) WarpInPicture(x, y);
+  }
+  // In this window. The desktop refuses while the window isn't seen yet.
+  void HoldPointer(bool hold) {
+    if (hold == held_pointer_) return;
+    constexpr int kAsynchronous = 1, kSuccess = 0;
+    if (!hold) x_.UngrabPointer(display_, 0);
+    held_pointer_ = hold && x_.GrabPointer(display_, window_, true, x11::kButtonEvents | x11::kMotionEvents,
+                                           kAsynchronous, kAsynchronous, window_, 0, 0) == kSuccess;
   }
 
   void Uncover(const x11::AreaEvent &event) {
@@ -350,10 +339,10 @@ class Viewer {
     if (!area.IsEmpty()) picture_.Show(window_, {area});
   }
   void TakeSize(const x11::BoxEvent &event) {
+    moved_ = changed_ = true;
     if (event.width == width_ && event.height == height_) return;
     width_ = event.width, height_ = event.height;
     is_shrinking_ = false;
-    changed_ = true;
   }
   void TakeMessage(const x11::MessageEvent &event) {
     drops_.TakeMessage(event);
@@ -368,11 +357,11 @@ class Viewer {
 
   static constexpr uint8_t kFourthButton = 0x7E;
 
-  Desktop &desktop_;
+  HostDesktop &desktop_;
   const x11::Library &x_;
   x11::Display *display_;
-  int alarm_;  // can be read when a program has drawn
-  bool changed_ = true;
+  bool changed_ = true;  // there is something to draw
+  bool moved_ = false;   // the window, perhaps from under the pointer
   x11::Id window_ = 0, close_request_ = 0;
   int width_ = 0, height_ = 0;              // of the window
   int small_width_ = 0, small_height_ = 0;  // before it filled the desktop
@@ -384,15 +373,43 @@ class Viewer {
   HostDropTarget drops_;
   uint8_t held_[256] = {};  // what each key that is down sends when it goes up
   bool is_away_ = false;    // the user works with another window
-  bool captured_ = false, centering_ = false;
+  bool captured_ = false, centering_ = false, held_pointer_ = false;
+  bool caged_ = false;  // the pointer stays in the cage
+  Area cage_ = {};      // on the screen
   int pointer_x_ = 0, pointer_y_ = 0;
 };
 
-std::atomic<int> alarm_handle = -1;
+// Under intuition's locks.
+void PictureChanged(void *, int monitor) {
+  if (monitor) return;
+  picture_changed = true;
+  WakeViewer();
+}
 
-void ShowDesk() {
-  Desktop *desktop = FindDesktop();
-  if (desktop) Viewer(desktop, alarm_handle).Run();
+bool FindFirstSize(int *width, int *height) {
+  const HostFacts *facts = FindDesktop();
+  if (facts) *width = facts->width, *height = facts->height;
+  return facts;
+}
+
+void SayThatNothingIsSeen() {
+  if (isatty(STDERR_FILENO))
+    fputs("There is no desktop (DISPLAY is not set): windows are drawn in memory only. CTRL-C ends the program.\n",
+          stderr);
+}
+
+const bool is_watching = [] {
+  const char *display = getenv("DISPLAY");
+  if (!display || !*display) return OnFirstWindow(SayThatNothingIsSeen), false;
+  OnFirstLook(FindFirstSize);
+  OnPictureChange(PictureChanged, nullptr);
+  return true;
+}();
+}  // namespace
+
+void ViewDesktop(HostDesktop *desktop) { Viewer(desktop).Run(); }
+
+void GoOnWithoutDesktop() {
   fprintf(stderr, "The desktop %s can't show windows: they are drawn in memory only. CTRL-C ends the program.\n",
           getenv("DISPLAY"));
   OnPictureChange(nullptr, nullptr);
@@ -400,30 +417,21 @@ void ShowDesk() {
   CancelRequesters();
 }
 
-// Under intuition's locks.
-void PictureChanged(void *, int monitor) {
-  if (monitor) return;
-  if (alarm_handle < 0) {
-    alarm_handle = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
-    std::thread(ShowDesk).detach();
-  }
-  uint64_t one = 1;
-  (void)!write(alarm_handle, &one, sizeof one);
+// The program shall end in its own way, not in the middle of its work. But one that has heard of it for ten seconds,
+// and stays, would do so unseen for ever.
+void LoseDesktop() {
+  OnPictureChange(nullptr, nullptr);
+  for (int heard = 0; heard < 10; sleep(1)) heard += SwitchOff();
+  signal(SIGTERM, SIG_DFL);
+  kill(getpid(), SIGTERM);
 }
 
-const bool is_watching = [] {
-  const char *display = getenv("DISPLAY");
-  if (display && *display) OnPictureChange(PictureChanged, nullptr);
-  return true;
-}();
-}  // namespace
-
 bool HostKeyCharacter(uint8_t raw_key, uint16_t qualifiers, uint32_t *character) {
-  Desktop *desktop = FindDesktop();
-  if (!desktop || raw_key >= std::size(desktop->layout.characters)) return false;
+  const HostFacts *facts = FindDesktop();
+  if (!facts || raw_key >= std::size(facts->layout.characters)) return false;
   int shift = (qualifiers & (IEQUALIFIER_LSHIFT | IEQUALIFIER_RSHIFT)) != 0;
   int caps_lock = (qualifiers & IEQUALIFIER_CAPSLOCK) != 0;
-  *character = desktop->layout.characters[raw_key][shift + 2 * caps_lock];
+  *character = facts->layout.characters[raw_key][shift + 2 * caps_lock];
   return true;
 }
 }  // namespace morphos

@@ -101,6 +101,11 @@ constexpr SymbolKey kSymbols[] = {
     {0xFFAB, 0x5E},
 };
 
+// What the number block does without its numbers: Home, Left, Up, Right, Down, Page Up, Page Down, End, nothing,
+// Insert, Delete.
+constexpr x11::Id kFirstBlockSymbol = 0xFF95;
+constexpr uint8_t kBlockKeys[] = {0x70, 0x4F, 0x4C, 0x4E, 0x4D, 0x48, 0x49, 0x71, 0, 0x47, 0x46};
+
 const char *LanguageOfUser() {
   for (const char *name : {"LC_ALL", "LC_CTYPE", "LANG"}) {
     const char *value = getenv(name);
@@ -143,9 +148,20 @@ void HostKeyboard::OpenComposer() {
   if (table) composer_.state = new_state(table, 0);
 }
 
-uint8_t HostKeyboard::RawKey(unsigned code) const {
+x11::Id HostKeyboard::Symbol(unsigned code, unsigned state) const {
   x11::Id symbol = 0;
-  x_->kbLookupKeySym(display_, uint8_t(code), 0, nullptr, &symbol);
+  x_->kbLookupKeySym(display_, uint8_t(code), state, nullptr, &symbol);
+  return symbol;
+}
+
+uint8_t HostKeyboard::PressedKey(unsigned code, unsigned state) const {
+  x11::Id place = Symbol(code, state) - kFirstBlockSymbol;
+  uint8_t key = place < std::size(kBlockKeys) ? kBlockKeys[place] : 0;
+  return key ? key : RawKey(code);
+}
+
+uint8_t HostKeyboard::RawKey(unsigned code) const {
+  x11::Id symbol = Symbol(code, 0);
   for (const SymbolKey &key : kSymbols)
     if (key.symbol == symbol) return key.raw;
   if (code == kPlaceOfLess) return 0x30;
@@ -192,8 +208,7 @@ KeyLayout HostKeyboard::ReadLayout() const {
   for (unsigned code = kFirstCode; code <= kLastCode; ++code) {
     uint32_t *characters = layout.characters[RawKey(code) & 0x7F];
     for (unsigned state : kStates) {
-      x11::Id symbol = 0;
-      x_->kbLookupKeySym(display_, uint8_t(code), state, nullptr, &symbol);
+      x11::Id symbol = Symbol(code, state);
       if (symbol && !*characters) *characters = Character(symbol);
       ++characters;
     }

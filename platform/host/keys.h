@@ -18,10 +18,12 @@ class HostKeyboard {
   void Open(const x11::Library *x, x11::Display *display);
 
   uint8_t RawKey(unsigned code) const;
-  uint32_t Type(x11::InputEvent *press);  // the character, composed with those before; 0 for none
+  uint8_t PressedKey(unsigned code, unsigned state) const;  // the number block is another without Num Lock
+  uint32_t Type(x11::InputEvent *press);                    // the character, composed with those before; 0 for none
   KeyLayout ReadLayout() const;
 
  private:
+  x11::Id Symbol(unsigned code, unsigned state) const;
   uint32_t Character(x11::Id symbol) const;
   void OpenComposer();
   x11::Id Compose(x11::Id symbol);

@@ -5,6 +5,7 @@
 #include <sys/shm.h>
 
 #include <bit>
+#include <cstdio>
 #include <cstdlib>
 
 inline namespace morphos {
@@ -15,7 +16,32 @@ bool HostPicture::Open(const x11::Library *x, x11::Display *display) {
   x_ = x;
   display_ = display;
   can_share_ = x->ShmQueryExtension && x->ShmQueryExtension(display) && x->ImageByteOrder(display) == kByteOrder;
-  return Resize(1, 1) && image_->bits_per_pixel == 32 && image_->red_mask == 0xFF0000 && image_->blue_mask == 0xFF;
+  if (Resize(1, 1) && ReadFormat()) return true;
+  if (image_) fprintf(stderr, "Its pixels of %d bits are of an unknown kind. ", image_->bits_per_pixel);
+  return false;
+}
+
+bool HostPicture::ReadFormat() {
+  const unsigned long masks[] = {image_->red_mask, image_->green_mask, image_->blue_mask};
+  converts_ = image_->bits_per_pixel != 32 || masks[0] != 0xFF0000 || masks[1] != 0xFF00 || masks[2] != 0xFF;
+  own_pixels_.resize(converts_);
+  for (int i = 0; i < 3; ++i) {
+    if (!masks[i]) return false;
+    auto shift = std::countr_zero(masks[i]);
+    uint64_t most = masks[i] >> shift;
+    for (uint64_t value = 0; value < 256; ++value) colors_[i][value] = uint32_t((value * most + 127) / 255 << shift);
+  }
+  return image_->bits_per_pixel == 16 || image_->bits_per_pixel == 32;
+}
+
+template <class Pixel>
+void HostPicture::Convert(const Area &area) {
+  for (int y = area.top; y < area.bottom; ++y) {
+    auto *to = reinterpret_cast<Pixel *>(image_->data + size_t(y) * size_t(image_->pitch)) + area.left;
+    const uint32_t *from = &own_pixels_[size_t(y) * size_t(width_) + size_t(area.left)];
+    for (int x = 0; x < area.Width(); ++x)
+      to[x] = Pixel(colors_[0][from[x] >> 16 & 0xFF] | colors_[1][from[x] >> 8 & 0xFF] | colors_[2][from[x] & 0xFF]);
+  }
 }
 
 void HostPicture::Release() {
@@ -73,6 +99,7 @@ bool HostPicture::Resize(int width, int height) {
           : x_->CreateImage(display_, visual, depth, x11::kPixels, 0, data, unsigned(width), unsigned(height), 32, 0);
   if (!image_) return false;
   image_->byte_order = kByteOrder;
+  if (converts_) own_pixels_.assign(size_t(width) * size_t(height), 0);
   width_ = width, height_ = height;
   return true;
 }
@@ -82,6 +109,7 @@ void HostPicture::Show(x11::Id window, const std::vector<Area> &areas) {
   for (const Area &area : areas) {
     auto width = unsigned(area.Width()), height = unsigned(area.Height());
     int x = area.left, y = area.top;
+    if (converts_) image_->bits_per_pixel == 16 ? Convert<uint16_t>(area) : Convert<uint32_t>(area);
     bool last = &area == &areas.back();
     if (is_shared_)
       x_->ShmPutImage(display_, window, context, image_, x, y, x, y, width, height, last);

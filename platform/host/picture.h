@@ -11,14 +11,14 @@ inline namespace morphos {
 
 class HostPicture {
  public:
-  // False when the desktop has no pixels of 32 bits, or no memory is left.
+  // False, with the reason on stderr, when the desktop has pixels of an unknown kind or no memory is left.
   bool Open(const x11::Library *x, x11::Display *display);
   bool Resize(int width, int height);  // not while IsBusy
 
   int width() const { return width_; }
   int height() const { return height_; }
   size_t pitch() const { return size_t(width_) * 4; }
-  uint32_t *pixels() { return pixels_; }
+  uint32_t *pixels() { return converts_ ? own_pixels_.data() : pixels_; }
 
   void Show(x11::Id window, const std::vector<Area> &areas);  // busy until the desktop has read them
   bool IsBusy() const { return busy_; }
@@ -26,15 +26,21 @@ class HostPicture {
 
  private:
   bool Share(size_t size);
+  bool ReadFormat();
+  template <class Pixel>
+  void Convert(const Area &area);
   void Release();
 
   const x11::Library *x_ = nullptr;
   x11::Display *display_ = nullptr;
   x11::Image *image_ = nullptr;
-  uint32_t *pixels_ = nullptr;
-  size_t size_ = 0;  // of the memory
+  uint32_t *pixels_ = nullptr;  // the image's
+  size_t size_ = 0;             // of the memory
   int width_ = 0, height_ = 0;
   x11::SharedMemory shared_ = {};
+  bool converts_ = false;  // the desktop has other pixels, made from own_pixels_
+  std::vector<uint32_t> own_pixels_;
+  uint32_t colors_[3][256] = {};  // what each value of red, green and blue is in one of the desktop's pixels
   bool can_share_ = false, is_shared_ = false, busy_ = false;
 };
 

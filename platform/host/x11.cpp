@@ -44,6 +44,7 @@ bool FindCore(Library *x) {
   finder.Find("CreateSimpleWindow", x->CreateSimpleWindow);
   finder.Find("SelectInput", x->SelectInput);
   finder.Find("MapRaised", x->MapRaised);
+  finder.Find("DestroyWindow", x->DestroyWindow);
   finder.Find("ChangeWindowAttributes", x->ChangeWindowAttributes);
   finder.Find("InternAtom", x->InternAtom);
   finder.Find("SetWMProtocols", x->SetWMProtocols);
@@ -68,6 +69,13 @@ bool FindCore(Library *x) {
   return finder.all;
 }
 
+void FindMonitors(Library *x) {
+  Finder finder = {dlopen("libXrandr.so.2", RTLD_NOW)};
+  finder.Find("RRGetMonitors", x->RRGetMonitors);
+  finder.Find("RRFreeMonitors", x->RRFreeMonitors);
+  if (!finder.all) x->RRGetMonitors = nullptr;
+}
+
 void FindSharedMemory(Library *x) {
   Finder finder = {dlopen("libXext.so.6", RTLD_NOW)};
   finder.Find("ShmGetEventBase", x->ShmGetEventBase);
@@ -83,6 +91,7 @@ void FindSharedMemory(Library *x) {
 bool Load(Library *library) {
   *library = {};
   if (!FindCore(library)) return false;
+  FindMonitors(library);
   FindSharedMemory(library);
   return true;
 }

@@ -78,6 +78,10 @@ struct MessageEvent : EventHead {
   int format;
   long words[5];
 };
+struct FocusEvent : EventHead {
+  int mode, detail;
+};
+enum : int { kGrabMode = 1, kUngrabMode = 2 };  // FocusEvent::mode: somebody has the keyboard for a moment, or had it
 union Event {
   EventHead head;
   InputEvent input;
@@ -85,7 +89,14 @@ union Event {
   BoxEvent box;
   AnswerEvent answer;
   MessageEvent message;
+  FocusEvent focus;
   long space[24];
+};
+struct Monitor {
+  Id name;
+  int is_primary, is_automatic, output_count, x, y, width, height;
+  int width_mm, height_mm;
+  Id *outputs;
 };
 struct ErrorEvent {
   int type;
@@ -101,13 +112,14 @@ enum : long {                                                       // what a wi
   kExposeEvents = 0x8000,
   kBoxEvents = 0x20000,
   kFocusEvents = 0x200000,
+  kWindowManager = 0x180000,  // for SendEvent: who manages the windows
 };
 enum : int { kPixels = 2 };  // Image::format
 
 using ErrorHandler = int (*)(Display *, ErrorEvent *);
 using LossHandler = int (*)(Display *);  // must not return
 
-// The functions of the same names after an X; those of the last group may be null.
+// The functions of the same names after an X; those of the last two groups may be null.
 struct Library {
   int (*InitThreads)();
   Display *(*OpenDisplay)(const char *);
@@ -132,6 +144,7 @@ struct Library {
   Id (*CreateSimpleWindow)(Display *, Id, int, int, unsigned, unsigned, unsigned, Id, Id);
   int (*SelectInput)(Display *, Id, long);
   int (*MapRaised)(Display *, Id);
+  int (*DestroyWindow)(Display *, Id);
   int (*ChangeWindowAttributes)(Display *, Id, unsigned long, WindowSettings *);
   Id (*InternAtom)(Display *, const char *, int);
   int (*SetWMProtocols)(Display *, Id, Id *, int);
@@ -157,6 +170,10 @@ struct Library {
 
   Image *(*CreateImage)(Display *, Visual *, unsigned, int, int, char *, unsigned, unsigned, int, int);
   int (*PutImage)(Display *, Id, Context *, Image *, int, int, int, int, unsigned, unsigned);
+
+  // Monitors: both or none of them.
+  Monitor *(*RRGetMonitors)(Display *, Id, int, int *);
+  void (*RRFreeMonitors)(Monitor *);
 
   // Pictures in shared memory: all or none of them.
   int (*ShmQueryExtension)(Display *);

@@ -253,6 +253,29 @@ bool IsPointerCaptured() {
   return window->IDCMPFlags & IDCMP_DELTAMOVE && (HasAllEvents(window) || alone);
 }
 
+bool FindPointerCage(int monitor, Area *cage) {
+  Change change;
+  const WindowRecord *window = Receiver();
+  if (!HasAllEvents(window) || window->home->monitor->number != monitor) return false;
+  Area screen = {0, 0, window->home->Width, window->home->Height};
+  *cage = Intersect(Move(window->Inner(), window->LeftEdge, window->TopEdge), screen);
+  return !cage->IsEmpty();
+}
+
+void SetUserPresent(bool present) {
+  Change change;
+  Desk &desk = TheDesk();
+  if (present != desk.is_away) return;
+  WindowRecord *active = desk.active;
+  if (present) {
+    desk.is_away = false;
+    return Activate(std::exchange(desk.resting, nullptr));
+  }
+  Activate(nullptr);
+  desk.is_away = true;
+  desk.resting = active;
+}
+
 bool SwitchOff() {
   constexpr uint32_t kControlC = 0x1000;
   Change change;

@@ -79,6 +79,7 @@ struct WindowRecord : Window {
   uint64_t activated = 0;  // counts activations: the latest is the greatest
   Area wanted = {};        // a box that is still to be granted; empty: none
   Area chosen = {};        // its box, unless the screen has become too small for that
+  bool was_inside = true;  // of the screen, wholly, when that was chosen
   Requester *requester = nullptr;
   bool system = false;  // a menu: the pointer and programs don't see it
 
@@ -89,6 +90,8 @@ struct WindowRecord : Window {
 struct Desk {
   std::vector<MonitorRecord *> monitors;
   WindowRecord *active = nullptr;
+  bool is_away = false;              // the user works with another program of the real desktop: no window is active
+  WindowRecord *resting = nullptr;   // active again when the user comes back
   WindowRecord *obtainer = nullptr;  // gets all mouse events
   ScreenRecord *pointer_screen = nullptr;
   int pointer_x = 0, pointer_y = 0;

@@ -20,14 +20,32 @@ void AddMode(MonitorRecord *monitor, const Size &size) {
   monitor->modes.push_back(new ModeRecord{{Object::kMode}, monitor, id, size.width, size.height, size.depth});
 }
 
-// Of the first monitor, until the user resizes its window: MORPHOS_SCREEN=1024x768, or what fits most desktops.
+bool (*find_size)(int *width, int *height) = nullptr;  // under pixels_lock
+
+// Of the first monitor, until the user resizes its window: MORPHOS_SCREEN=1024x768, or what fits the user's desktop.
 Size FirstSize() {
   constexpr int kLeast = 160, kMost = 8192;
-  Size size = {1280, 720, 32}, wish = size;
+  auto is_valid = [](const Size &size) {
+    return std::min(size.width, size.height) >= kLeast && std::max(size.width, size.height) <= kMost;
+  };
+  Size size = {0, 0, 32};
   const char *text = getenv("MORPHOS_SCREEN");
-  bool valid = text && sscanf(text, "%dx%d", &wish.width, &wish.height) == 2 &&
-               std::min(wish.width, wish.height) >= kLeast && std::max(wish.width, wish.height) <= kMost;
-  return valid ? wish : size;
+  if (text && sscanf(text, "%dx%d", &size.width, &size.height) == 2 && is_valid(size)) return size;
+  if (find_size && find_size(&size.width, &size.height) && is_valid(size)) return size;
+  return {1280, 720, 32};
+}
+
+// The frequency in rows and clocks that comes nearest to 60 Hz.
+MonitorInfo BeamOf(int height) {
+  constexpr double kClocksOfPicture = 1 / (60 * 280e-9);
+  MonitorInfo best = {};
+  double least = kClocksOfPicture;
+  for (int rows = height + height / 40; rows <= height + height / 10; ++rows) {
+    int clocks = int(kClocksOfPicture / rows + 0.5);
+    double distance = std::abs(rows * clocks - kClocksOfPicture);
+    if (distance < least) least = distance, best = {uint16_t(rows), uint16_t(clocks)};
+  }
+  return best;
 }
 
 template <class Record>
@@ -37,6 +55,11 @@ Object **MakeList(const std::vector<Record *> &records) {
   return list;
 }
 }  // namespace
+
+void OnFirstLook(bool (*function)(int *width, int *height)) {
+  std::lock_guard lock(pixels_lock);
+  find_size = function;
+}
 
 Desk &TheDesk() {
   static constinit Desk *desk = nullptr;  // never destroyed: programs may end late
@@ -106,8 +129,6 @@ uint32_t GetDisplayInfoData(DisplayInfo *handle, void *data, uint32_t size, uint
     return Give(DimensionInfo{{0, 0, int16_t(mode->width - 1), int16_t(mode->height - 1)}, uint16_t(mode->depth)}, data,
                 size);
   if (tag != DTAG_MNTR) return 0;
-  constexpr int kClocksOfPicture = int(1 / (60 * 280e-9));
-  int rows = mode->height * 21 / 20;
-  return Give(MonitorInfo{uint16_t(rows), uint16_t((kClocksOfPicture + rows / 2) / rows)}, data, size);
+  return Give(BeamOf(mode->height), data, size);
 }
 }  // namespace morphos

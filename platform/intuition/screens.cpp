@@ -300,6 +300,18 @@ bool RemoveMonitor(const char *name) {
   return false;
 }
 
+// The screen has another size. What the user had wholly in sight stays there, and is back in its place when there is
+// room again.
+static void FitWindow(WindowRecord *window) {
+  Area chosen = window->chosen;
+  bool was_inside = window->was_inside;
+  int x = std::max(std::min(chosen.left, window->home->Width - chosen.Width()), 0);
+  int y = std::max(std::min(chosen.top, window->home->Height - chosen.Height()), 0);
+  SetBox(window, was_inside ? Move(chosen, x - chosen.left, y - chosen.top) : chosen);
+  window->chosen = chosen;
+  window->was_inside = was_inside;
+}
+
 void ResizeMonitor(int number, int width, int height) {
   Change change;
   MonitorRecord *monitor = MonitorNumber(number);
@@ -309,11 +321,7 @@ void ResizeMonitor(int number, int width, int height) {
   for (auto *screen : monitor->screens) {
     if (screen->public_name.empty() || !SetScreenSize(screen, width, height)) continue;
     DrawScreenTitle(screen);
-    for (auto *window : screen->windows) {
-      Area chosen = window->chosen;
-      SetBox(window, chosen);
-      window->chosen = chosen;
-    }
+    for (auto *window : screen->windows) FitWindow(window);
     Damage(screen, Whole(screen->RastPort.BitMap));
   }
   if (TheDesk().pointer_screen) PutPointer(TheDesk().pointer_screen);

@@ -24,6 +24,11 @@ struct Area {
 // Called on any thread when there is something new to see, and not again before the next UpdatePicture of that monitor.
 // It must only wake the viewer, and call nothing of this layer. Null ends it.
 void OnPictureChange(void (*changed)(void *data, int monitor), void *data);
+// Asked once, when a program first looks at the desk: how large the first monitor shall be. False: unknown. Under
+// intuition's locks, so it must call nothing of this layer.
+void OnFirstLook(bool (*find_size)(int *width, int *height));
+// Called once, with the first window that a program opens. Under intuition's locks.
+void OnFirstWindow(void (*opened)());
 // The front screen's size; it changes when a program opens a screen of its own.
 void PictureSize(int monitor, int *width, int *height);
 // Draws what changed into pixels (0xFFRRGGBB, pitch in bytes) and returns where. With all, draws everything. When the
@@ -40,6 +45,7 @@ void FeedButton(uint8_t code);                           // 0x68 left, 0x69 righ
 void FeedWheel(int x, int y);                            // steps; y > 0: up
 void FeedQualifiers(uint16_t qualifiers);                // the state of lock keys, when the viewer got the focus
 void ReleaseKeys();                                      // the viewer lost the focus: all keys and buttons go up
+void SetUserPresent(bool present);                       // false: works with another program, so no window is active
 void ResizeMonitor(int monitor, int width, int height);  // the user resized the viewer
 // The user closed the viewer: questions are cancelled, and who has a window gets CTRL-C. False when nobody has looked
 // at the last one yet.
@@ -49,6 +55,8 @@ uint16_t Qualifiers();  // IEQUALIFIER_..., held down now
 
 // A program hid the pointer and reads the mouse's way: keep the desktop's pointer inside and use FeedMotion.
 bool IsPointerCaptured();
+// A program keeps the pointer in its window: keep the desktop's in this part of the picture.
+bool FindPointerCage(int monitor, Area *cage);
 // Where programs moved the pointer by themselves; false when they didn't since the last call. The desktop's should
 // follow.
 bool TakeWarp(int monitor, int *x, int *y);

@@ -1,6 +1,5 @@
 // Windows: opening, closing, where they lie and how large they are, which is active. Any thread.
 #include <algorithm>
-#include <thread>
 #include <utility>
 
 #include "platform/intuition/intuition_p.h"
@@ -44,6 +43,8 @@ void StoreBox(WindowRecord *window, const Area &box) {
   window->LeftEdge = int16_t(box.left), window->TopEdge = int16_t(box.top);
   window->Width = int16_t(box.Width()), window->Height = int16_t(box.Height());
   window->chosen = box;
+  const ScreenRecord *screen = window->home;
+  window->was_inside = box.left >= 0 && box.top >= 0 && box.right <= screen->Width && box.bottom <= screen->Height;
 }
 
 // Gives the window pixels for this size and keeps what is still inside. False without memory.
@@ -83,7 +84,14 @@ WindowRecord *LastActive(const ScreenRecord *screen) {
   return last;
 }
 
+static void (*first_window_opens)() = nullptr;  // under pixels_lock
+void OnFirstWindow(void (*opened)()) {
+  std::lock_guard lock(pixels_lock);
+  first_window_opens = opened;
+}
+
 WindowRecord *AddWindow(const WindowPlan &plan) {
+  if (auto *opens = std::exchange(first_window_opens, nullptr)) opens();
   auto *window = new WindowRecord{{{Object::kWindow}}};
   window->home = plan.screen;
   window->screen = plan.screen;
@@ -117,7 +125,7 @@ void RemoveWindow(WindowRecord *window) {
   std::erase(screen->windows, window);
   ForgetWindow(window);
   if (desk.obtainer == window) desk.obtainer = nullptr;
-  if (desk.active == window) Activate(LastActive(screen));
+  if (desk.active == window || desk.resting == window) Activate(LastActive(screen));
   Damage(screen, window->Box());
   FreeBitMap(window->port.BitMap);
   delete window;
@@ -150,7 +158,8 @@ void SwapDepth(WindowRecord *window) {
 void Activate(WindowRecord *window) {
   Desk &desk = TheDesk();
   WindowRecord *former = desk.active;
-  if (former == window) return;
+  if (desk.is_away) desk.resting = window;
+  if (former == window || desk.is_away) return;
   DamagePointer();
   desk.active = window;
   if (former) {
@@ -211,10 +220,11 @@ void RequestBox(WindowRecord *window, const Area &box) {
   bool waits = !window->wanted.IsEmpty();
   window->wanted = box;
   if (waits) return;
-  std::thread([=] {
+  bool started = StartThread([=] {
     SleepOn(&delay, milliseconds, int64_t{milliseconds} * 1'000'000);
     GrantLate(window);
-  }).detach();
+  });
+  if (!started) SetBox(window, std::exchange(window->wanted, {}));
 }
 
 void DelayWindowChanges(int milliseconds) {

@@ -8,7 +8,8 @@
 
 #include <cerrno>
 #include <mutex>
-#include <thread>
+
+#include "platform/exec/inside.h"
 
 extern char **environ;
 
@@ -52,7 +53,7 @@ int16_t URL_OpenA(const char *url, const TagItem *) {
     timespec moment = {0, 20'000'000};
     nanosleep(&moment, nullptr);
   }
-  std::thread([child] { waitpid(child, nullptr, 0); }).detach();
+  StartThread([child] { waitpid(child, nullptr, 0); });  // without it, the child's record stays until this program ends
   return 1;
 }
 

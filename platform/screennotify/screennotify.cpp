@@ -6,7 +6,6 @@
 #include <condition_variable>
 #include <deque>
 #include <mutex>
-#include <thread>
 #include <utility>
 #include <vector>
 
@@ -103,7 +102,7 @@ void Work() {
 void Add(void (*job)()) {
   std::lock_guard guard(lock);
   jobs.push_back(job);
-  if (!std::exchange(working, true)) std::thread(Work).detach();
+  if (!working) working = StartThread(Work);  // else the next one starts it
 }
 }  // namespace
 

@@ -3,7 +3,6 @@
 
 #include <time.h>
 
-#include <thread>
 #include <vector>
 
 #include "platform/exec/inside.h"
@@ -77,14 +76,10 @@ class TimerDevice : public Device {
   }
 
   void Add(TimeRequest *request) {
+    if (!Start()) return FinishIO(request, IOERR_OPENFAIL);
     bool earlier;
     {
       ShortLock lock(guard_);
-      if (!started_) {
-        started_ = true;
-        heap_.push_back(nullptr);  // places begin at 1
-        std::thread([this] { Run(); }).detach();
-      }
       request->order = ++order_;
       heap_.push_back(request);
       Rise(heap_.size() - 1);
@@ -92,6 +87,12 @@ class TimerDevice : public Device {
       if (earlier) ++changes_;
     }
     if (earlier) WakeSleepers(&changes_);
+  }
+
+  bool Start() {
+    ShortLock lock(guard_);
+    if (!started_) started_ = StartThread([this] { Run(); });
+    return started_;
   }
 
   void Run() {
@@ -148,8 +149,8 @@ class TimerDevice : public Device {
     Sink(last->place);
   }
 
-  std::atomic<uint32_t> guard_ = 0;  // of all that follow
-  std::vector<TimeRequest *> &heap_ = *new std::vector<TimeRequest *>;
+  std::atomic<uint32_t> guard_ = 0;                                        // of all that follow
+  std::vector<TimeRequest *> &heap_ = *new std::vector<TimeRequest *>(1);  // places begin at 1
   uint64_t order_ = 0, wakes_at_ = 0;
   bool started_ = false;
   std::atomic<uint32_t> changes_ = 0;

@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <mutex>
-#include <thread>
 #include <vector>
 
 #include "platform/intuition/intuition_p.h"
@@ -45,7 +44,7 @@ void WaitForClicks(std::atomic<MsgPort *> *ready) {
 MsgPort *Clicks() {
   if (clicks) return clicks;
   std::atomic<MsgPort *> ready = nullptr;
-  std::thread(WaitForClicks, &ready).detach();
+  if (!StartThread([&] { WaitForClicks(&ready); })) return nullptr;
   ready.wait(nullptr);
   return clicks = ready;
 }
@@ -75,6 +74,8 @@ Window *ShowIcon(const char *text) {
   Screen *screen = LockPubScreen(nullptr);
   if (!screen) return nullptr;
   Forbid();
+  MsgPort *port = Clicks();
+  if (!port) return Permit(), UnlockPubScreen(nullptr, screen), nullptr;
   auto place = std::find(places.begin(), places.end(), nullptr);
   if (place == places.end()) place = places.insert(place, nullptr);
   auto column = int(place - places.begin());
@@ -85,7 +86,7 @@ Window *ShowIcon(const char *text) {
       {WA_InnerHeight, kHeight},
       {WA_Flags, WFLG_BORDERLESS | WFLG_BACKDROP | WFLG_RMBTRAP | WFLG_SIMPLE_REFRESH},
       {WA_PubScreen, reinterpret_cast<intptr_t>(screen)},
-      {WA_UserPort, reinterpret_cast<intptr_t>(Clicks())},
+      {WA_UserPort, reinterpret_cast<intptr_t>(port)},
       {WA_IDCMP, IDCMP_MOUSEBUTTONS},
       {TAG_DONE, 0},
   };

@@ -1,0 +1,161 @@
+// The viewer's thread, and the queue of what others want of it.
+#include "platform/host/desktop.h"
+
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cstdlib>
+#include <deque>
+#include <mutex>
+#include <utility>
+
+#include "platform/exec/inside.h"
+#include "platform/host/room.h"
+
+inline namespace morphos {
+namespace {
+enum State : uint32_t { kUnused, kConnecting, kOpen, kGone };
+constinit std::atomic<uint32_t> state = kUnused;
+constinit std::atomic<bool> ending = false;
+constinit std::atomic<int> alarm_handle = -1;
+constinit pid_t owner = 0;  // not a child that it forked
+HostFacts facts;            // written before kOpen
+
+enum Outcome : uint32_t { kWaits, kDone, kDropped };
+struct Request {
+  HostRequest run;
+  std::atomic<uint32_t> *outcome;  // null: nobody waits
+};
+struct Queue {
+  std::mutex lock;  // guards what follows
+  std::deque<Request> requests;
+  std::atomic<uint32_t> *current = nullptr;  // whose request runs
+};
+Queue &queue = *new Queue;  // programs may end late
+
+// Who waits may be gone as soon as it knows; then waking its address does no harm.
+void Tell(std::atomic<uint32_t> *outcome, Outcome what) {
+  if (!outcome) return;
+  *outcome = what;
+  WakeSleepers(outcome);
+}
+
+void SetState(State now) {
+  state = now;
+  WakeSleepers(&state, INT32_MAX);
+}
+
+// The thread uses the desktop no more.
+void Leave() {
+  std::deque<Request> dropped;
+  {
+    std::lock_guard guard(queue.lock);
+    dropped.swap(queue.requests);
+    Tell(std::exchange(queue.current, nullptr), kDropped);
+    SetState(kGone);
+  }
+  for (Request &request : dropped) Tell(request.outcome, kDropped);
+}
+
+void LoseConnection() {
+  Leave();
+  if (!ending) LoseDesktop();
+}
+
+void Run() {
+  static HostDesktop &desktop = *new HostDesktop;  // never closed: the process ends with it
+  if (x11::Load(&desktop.x) && (desktop.display = x11::Connect(&desktop.x, LoseConnection))) {
+    desktop.keyboard.Open(&desktop.x, desktop.display);
+    facts.layout = desktop.keyboard.ReadLayout();
+    FindRoom(desktop.x, desktop.display, &facts.width, &facts.height);
+    SetState(kOpen);
+    ViewDesktop(&desktop);
+  }
+  Leave();
+  if (!ending) GoOnWithoutDesktop();
+}
+
+bool Start() {
+  uint32_t found = kUnused;
+  if (!state.compare_exchange_strong(found, kConnecting)) return found != kGone;
+  const char *name = getenv("DISPLAY");
+  owner = getpid();
+  if (name && *name) alarm_handle = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+  if (alarm_handle >= 0 && StartThread(Run)) return true;
+  Leave();
+  return false;
+}
+
+bool Post(Request request) {
+  if (!Start()) return false;
+  {
+    std::lock_guard guard(queue.lock);
+    if (state == kGone) return false;
+    queue.requests.push_back(std::move(request));
+  }
+  WakeViewer();
+  return true;
+}
+
+// The end of the process takes the desktop's libraries apart, so the thread must be out of them. A desktop that hangs
+// doesn't keep the program.
+struct Owner {
+  ~Owner() {
+    constexpr int64_t kPatience = 1'000'000'000, kStep = kPatience / 100;
+    ending = true;
+    uint32_t found = kUnused;
+    if (state.compare_exchange_strong(found, kGone) || owner != getpid()) return;
+    WakeViewer();
+    for (int64_t waited = 0; state != kGone && waited < kPatience; waited += kStep) SleepOn(&state, state, kStep);
+  }
+} the_owner;
+}  // namespace
+
+bool PostToDesktop(HostRequest request) { return Post({std::move(request), nullptr}); }
+
+bool CallDesktop(const HostRequest &request) {
+  std::atomic<uint32_t> outcome = kWaits;
+  if (!Post({request, &outcome})) return false;
+  LetOthersIn others;
+  while (outcome == kWaits) SleepOn(&outcome, kWaits);
+  return outcome == kDone;
+}
+
+const HostFacts *FindDesktop() {
+  if (!Start()) return nullptr;
+  while (state == kConnecting) SleepOn(&state, kConnecting);
+  return state == kOpen ? &facts : nullptr;
+}
+
+void WakeViewer() {
+  uint64_t one = 1;
+  if (Start() && alarm_handle >= 0) (void)!write(alarm_handle, &one, sizeof one);
+}
+
+bool SleepForDesktop(HostDesktop *desktop) {
+  pollfd sources[] = {{desktop->x.ConnectionNumber(desktop->display), POLLIN, 0}, {alarm_handle, POLLIN, 0}};
+  desktop->x.Flush(desktop->display);
+  if (!ending && !desktop->x.Pending(desktop->display)) poll(sources, 2, -1);
+  uint64_t count;
+  if (sources[1].revents) (void)!read(alarm_handle, &count, sizeof count);
+  return !ending;
+}
+
+void RunRequests(HostDesktop *desktop) {
+  for (;;) {
+    Request request;
+    {
+      std::lock_guard guard(queue.lock);
+      if (queue.requests.empty()) return;
+      request = std::move(queue.requests.front());
+      queue.requests.pop_front();
+      queue.current = request.outcome;
+    }
+    request.run(desktop);
+    std::lock_guard guard(queue.lock);
+    Tell(std::exchange(queue.current, nullptr), kDone);
+  }
+}
+}  // namespace morphos

@@ -1,0 +1,28 @@
+/* Tells what it hears, for host_test: G keeps the mouse in the window, Escape ends. */
+#include <vyr3/VYR_main.h>
+#include <vyr3/vyr3.h>
+
+#include <stdio.h>
+
+int main(void) {
+  VYR_Window *window;
+  VYR_Event event;
+  VYR_Rect bounds = {0, 0, 0, 0};
+  setvbuf(stdout, NULL, _IOLBF, 0);
+  if (!VYR_Init(VYR_INIT_VIDEO) || !(window = VYR_CreateWindow("Probe", 300, 200, 0))) {
+    return fprintf(stderr, "%s\n", VYR_GetError()), 1;
+  }
+  VYR_GetDisplayBounds(VYR_GetPrimaryDisplay(), &bounds);
+  printf("screen %dx%d\n", bounds.w, bounds.h);
+  while (VYR_WaitEvent(&event) && event.type != VYR_EVENT_QUIT) {
+    if (event.type == VYR_EVENT_WINDOW_FOCUS_GAINED) puts("focus gained");
+    if (event.type == VYR_EVENT_WINDOW_FOCUS_LOST) puts("focus lost");
+    if (event.type == VYR_EVENT_MOUSE_MOTION) printf("mouse %g %g\n", event.motion.x, event.motion.y);
+    if (event.type != VYR_EVENT_KEY_DOWN && event.type != VYR_EVENT_KEY_UP) continue;
+    printf("%s %s\n", VYR_GetKeyName(event.key.keycode), event.key.down ? "down" : "up");
+    if (event.key.keycode == 'g' && event.key.down) printf("grab %d\n", VYR_SetWindowMouseGrab(window, true));
+    if (event.key.keycode == VYR_KEY_ESCAPE) break;
+  }
+  VYR_Quit();
+  return 0;
+}
