@@ -54,8 +54,12 @@ function(vyr_library name prefix)
     get_filename_component(place ${place} DIRECTORY)
     install(FILES ${header} DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}/${place})
   endforeach()
-  # From there, so that the whole may be moved.
+  # From there, so that the whole may be moved. Programs look for the libraries where they were installed first: the way
+  # through pkgconfig/ ends when the development files go.
   file(RELATIVE_PATH includes /${CMAKE_INSTALL_LIBDIR}/pkgconfig /${CMAKE_INSTALL_INCLUDEDIR})
-  configure_file(${root}/cmake/library.pc.in ${made}/${name}.pc @ONLY)
+  set(installed "@installed@")  # known at install
+  configure_file(${root}/cmake/library.pc.in ${made}/${name}.pc.in @ONLY)
+  install(CODE "set(installed \"\${CMAKE_INSTALL_PREFIX}/${system_folder}\")
+    configure_file(\"${made}/${name}.pc.in\" \"${made}/${name}.pc\" @ONLY)")
   install(FILES ${made}/${name}.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)
 endfunction()

@@ -5,6 +5,8 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "frame/library.h"
+
 static Library *base;
 static pid_t opener;  // a thread
 
@@ -22,5 +24,7 @@ __attribute__((constructor(101))) static void OpenAtStart() {
 // When another thread ends the program, this one may still be at work in the library. And a process that was forked has
 // none of the threads that closing would wait for.
 __attribute__((destructor(101))) static void CloseAtEnd() {
-  if (gettid() == opener) CloseLibrary(base);
+  if (gettid() != opener || !base) return;
+  base->flags |= kProgramEnds;
+  CloseLibrary(base);
 }

@@ -59,7 +59,9 @@ bool VYR_CreateDirectory(const char *path);
 const char *VYR_GetBasePath(void);
 
 /* A directory for what the application stores for its user; made if need be. organization may be NULL. It ends in '/';
-   free it with VYR_FreeMemory. NULL with an error. */
+   free it with VYR_FreeMemory. NULL with an error.
+   fopen and other libraries don't know such paths ("ENVARC:org/app/"): open files with morphos_file_open. On Linux,
+   ENVARC: is $XDG_CONFIG_HOME/morphos, or ~/.config/morphos, and PROGDIR: the program's folder. */
 char *VYR_GetPrefPath(const char *organization, const char *application);
 
 /* The user's folders have the numbers 0 to 10. Here 0 and 2 are the program's directory, and the others give NULL with

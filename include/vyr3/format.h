@@ -1,4 +1,5 @@
-/* Formatted text: %d %i %u %o %x %X %c %s %S %p %f %g with - + # 0, a width and a precision; sizes h l ll I64 z. */
+/* Formatted text: %d %i %u %o %x %X %c %s %S %p %f %g with - + # 0, a width and a precision; sizes h l ll I64 z.
+   Compilers also accept others, such as "% d", %jd and %td, which these functions read differently. */
 #ifndef VYR_FORMAT_H
 #define VYR_FORMAT_H
 #include <stdarg.h>

@@ -37,7 +37,8 @@ void VYR_QuitSubSystem(uint32_t flags);
 /* Those of the flags whose subsystem runs; 0 asks for all. */
 uint32_t VYR_WasInit(uint32_t flags);
 
-/* Ends everything. Call it once, at the end. */
+/* Ends everything. Call it once, at the end. It waits for threads of VYR_CreateThread; all others must have stopped
+   using the library. A program that just ends needn't care for them. */
 void VYR_Quit(void);
 
 /* Tells the library that the program's main thread is ready. VYR_main.h does it. */
@@ -54,10 +55,6 @@ int VYR_GetVersion(void);
 const char *VYR_GetRevision(void);
 const char *VYR_GetPlatform(void);
 int VYR_GetHostEnvironmentKind(void);
-
-/* Always false here. */
-bool VYR_AnswerFalseA(void);
-bool VYR_AnswerFalseB(void);
 
 #ifdef __cplusplus
 }

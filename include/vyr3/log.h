@@ -34,7 +34,7 @@ typedef enum VYR_LogPriority {
   VYR_LOG_PRIORITY_QUIET /* as a category's priority: nothing is logged */
 } VYR_LogPriority;
 
-/* Takes the finished messages, one at a time. */
+/* Takes the finished messages, one at a time. It may read hints, but not set them. */
 typedef void (*VYR_LogOutputFunction)(void *userdata, int category, VYR_LogPriority priority, const char *message);
 
 /* Logs for the application (VYR_LOG_CATEGORY_APP) at INFO. */

@@ -65,8 +65,7 @@ const char *VYR_GetRenderDriverName(int index);
 
 /* Found in VYR_GetRendererProperties. */
 #define VYR_PROP_RENDERER_SURFACE "VYR.renderer.surface"
-#define VYR_PROP_RENDERER_TEXTURE_FORMATS "VYR.renderer.texture_formats" /* a pointer to them, then 0: the fast ones \
-                                                                          */
+#define VYR_PROP_RENDERER_TEXTURE_FORMATS "VYR.renderer.texture_formats" /* a pointer to the fast ones, then 0 */
 #define VYR_PROP_RENDERER_TEXTURE_WRAPPING "VYR.renderer.texture_wrapping"
 #define VYR_PROP_RENDERER_MAX_TEXTURE_SIZE "VYR.renderer.max_texture_size" /* none: no limit */
 #define VYR_PROP_RENDERER_OUTPUT_COLORSPACE "VYR.renderer.output_colorspace"

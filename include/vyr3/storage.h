@@ -1,5 +1,5 @@
-/* Storage containers: files below a root that no path leaves. Paths in them are relative, with '/' between their parts.
-   One thread at a time. */
+/* Storage containers: files below a root that no path leaves, but for links that lie there and lead out. Paths in them
+   are relative, with '/' between their parts. One thread at a time. */
 #ifndef VYR_STORAGE_H
 #define VYR_STORAGE_H
 #include <stdbool.h>

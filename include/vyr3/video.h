@@ -26,14 +26,6 @@ bool VYR_ScreenSaverEnabled(void);
 bool VYR_EnableScreenSaver(void);
 bool VYR_DisableScreenSaver(void);
 
-/* Not supported here: an error, and false or -1. */
-bool VYR_ReportUnsupportedA(void);
-bool VYR_ReportUnsupportedB(void);
-bool VYR_ReportUnsupportedC(void);
-bool VYR_ReportUnsupportedD(void);
-bool VYR_ReportUnsupportedE(void);
-int VYR_ReportUnsupportedIndex(void);
-
 #ifdef __cplusplus
 }
 #endif

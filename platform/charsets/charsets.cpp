@@ -34,6 +34,11 @@ uint32_t NextUtf8(std::string_view *text) {
   return character;
 }
 
+std::string EncodeUtf8(uint32_t character) {
+  char bytes[4];
+  return {bytes, size_t(UTF8_Encode(character, bytes))};
+}
+
 namespace {
 uint32_t NextLatin1(std::string_view *text) {
   auto character = uint8_t(text->front());

@@ -2,6 +2,7 @@
 #include "platform/dos/dos_p.h"
 
 #include <dirent.h>
+#include <fcntl.h>
 #include <proto/posix.h>
 #include <unistd.h>
 
@@ -98,6 +99,13 @@ int mkdir(const char *path, uint32_t mode) {
   if (!*path) return Failed(ENOENT);
   Place place = Reach(path, "mkdir", ERROR_DISK_FULL);
   return place ? ::mkdir(place.path.c_str(), mode) : -1;
+}
+
+// Also for file systems on which the host's own mknod makes nothing.
+int mknod(const char *path, uint32_t mode) {
+  Place place = Reach(path, "mknod", ERROR_DISK_FULL);
+  int file = place ? ::open(place.path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode) : -1;
+  return file < 0 ? -1 : ::close(file);
 }
 
 int remove(const char *path) {

@@ -7,6 +7,7 @@
 #include <linux/futex.h>
 #include <sched.h>
 #include <signal.h>
+#include <sys/mman.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
 #include <sys/syscall.h>
@@ -268,10 +269,32 @@ struct StackCall {
 };
 }  // namespace
 
+namespace {
+// The lowest whole page of a large stack: who uses more than the stack has ends there, and not in others' memory.
+class StackGuard {
+ public:
+  explicit StackGuard(const StackSwap *stack) : size_(size_t(sysconf(_SC_PAGESIZE))) {
+    auto lower = reinterpret_cast<uintptr_t>(stack->lower), upper = reinterpret_cast<uintptr_t>(stack->upper);
+    uintptr_t page = (lower + size_ - 1) / size_ * size_;
+    if (upper - lower >= 16 * size_) page_ = reinterpret_cast<void *>(page);
+    if (page_ && mprotect(page_, size_, PROT_NONE)) page_ = nullptr;
+  }
+  ~StackGuard() {
+    if (page_) mprotect(page_, size_, PROT_READ | PROT_WRITE);
+  }
+  StackGuard(const StackGuard &) = delete;
+
+ private:
+  const size_t size_;
+  void *page_ = nullptr;
+};
+}  // namespace
+
 // How a new thread begins its work: it has its name by now, which the host's tools show too.
 uintptr_t NewPPCStackSwap(StackSwap *stack, StackFunction function, StackArguments *arguments) {
   const char *name = FindTask(nullptr)->name;
   if (*name && getpid() != syscall(SYS_gettid)) prctl(PR_SET_NAME, name);
+  const StackGuard guard(stack);
   StackCall call = {};
   call.function = function;
   call.words = arguments->words;

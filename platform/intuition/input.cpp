@@ -111,7 +111,7 @@ void PressSelect() {
   }
   window = desk.pointer_screen ? FindWindowAt(desk.pointer_screen, desk.pointer_x, desk.pointer_y) : nullptr;
   Activate(window);
-  if (!window || ClickRequester(window, window->MouseX, window->MouseY)) return;
+  if (!window) return;
   input.hold = GripAt(window, window->MouseX, window->MouseY);
   if (input.hold.grip == Grip::kProgram) SendButton(window, SELECTDOWN);
   if (input.hold.grip == Grip::kMove) RaiseWindow(window);
@@ -167,7 +167,7 @@ void Key(uint8_t raw_key, uint32_t character) {
   if (key >= kFirstQualifierKey && key < kFirstQualifierKey + 8 && down != input.keys[key]) SetQualifier(key, down);
   if (key < kFirstWheelKey) input.keys[key] = down;
   WindowRecord *window = TheDesk().active;
-  if (!window || (down && TypeIntoRequester(window, key))) return;
+  if (!window) return;
   if (down && qualifiers & IEQUALIFIER_RCOMMAND && PickByKey(window, character)) return;
   Send(window, IDCMP_RAWKEY, {.code = raw_key, .character = character});
 }

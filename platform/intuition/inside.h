@@ -13,8 +13,9 @@ inline namespace morphos {
 void MovePointer(Screen *screen, int x, int y);
 
 // Shows a requester and waits for its answer: 1.. from the left, 0 for the rightmost button. The window may be null.
+// keys: as in EasyStruct::es_Flags.
 int ShowRequester(Window *window, const std::string &title, const std::string &text,
-                  const std::vector<std::string> &buttons);
+                  const std::vector<std::string> &buttons, uint32_t keys = 0);
 // The text of a format with %s, %d, %ld, %lu, %lx, %c, %%, each argument a word.
 std::string FormatText(const char *format, const uintptr_t *arguments);
 std::vector<std::string> SplitButtons(const char *buttons);  // at each |

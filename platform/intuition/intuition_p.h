@@ -9,7 +9,7 @@
 #include <control_intuition.h>
 
 #include "platform/exec/inside.h"
-#include "platform/graphics/graphics_p.h"
+#include "platform/graphics/drawing.h"
 #include "platform/intuition/inside.h"
 
 inline namespace morphos {
@@ -17,7 +17,6 @@ inline namespace morphos {
 struct MonitorRecord;
 struct ScreenRecord;
 struct WindowRecord;
-struct Requester;
 
 class Change {
  public:
@@ -80,8 +79,7 @@ struct WindowRecord : Window {
   Area wanted = {};        // a box that is still to be granted; empty: none
   Area chosen = {};        // its box, unless the screen has become too small for that
   bool was_inside = true;  // of the screen, wholly, when that was chosen
-  Requester *requester = nullptr;
-  bool system = false;  // a menu: the pointer and programs don't see it
+  bool system = false;     // a menu: the pointer and programs don't see it
 
   Area Box() const { return {LeftEdge, TopEdge, LeftEdge + Width, TopEdge + Height}; }
   Area Inner() const { return {BorderLeft, BorderTop, Width - BorderRight, Height - BorderBottom}; }
@@ -153,16 +151,7 @@ void DamagePointer();   // where it is
 bool IsPictureShown();  // on the user's desktop
 PointerImage *SystemPointer(intptr_t type);
 
-// Frames, texts and gadgets. Under pixels_lock.
-constexpr int kTextHeight = 9;
-struct Canvas {
-  const BitMap *bitmap;
-  Area clip;
-};
-void FillArea(const Canvas &canvas, const Area &area, uint32_t color);
-void DrawFrame(const Canvas &canvas, const Area &area, uint32_t light, uint32_t dark);  // one pixel inside the area
-void DrawString(const Canvas &canvas, int x, int y, std::string_view text, uint32_t color);
-int StringWidth(std::string_view text);
+// Frames and gadgets. Under pixels_lock.
 void DrawBorders(WindowRecord *window);
 Area PartBox(const WindowRecord *window, WindowPart part);  // in the window; empty when it has none
 void SetBorders(WindowRecord *window);
@@ -176,9 +165,6 @@ bool AreMenusOpen();
 void PickItem(WindowRecord *window, int menu, int item);
 bool PickByKey(WindowRecord *window, uint32_t character);
 
-// Requesters. Within a Change; false when it isn't for them.
-bool ClickRequester(WindowRecord *window, int x, int y);
-bool TypeIntoRequester(WindowRecord *window, uint8_t raw_key);
-void CancelRequesters();  // all of them: the user has gone
+void CancelRequesters();  // all of them: the user has gone. Within a Change
 
 }  // namespace morphos

@@ -6,7 +6,7 @@
 
 inline namespace morphos {
 namespace {
-constexpr int kLine = 16, kIndent = 18, kNone = 31;
+constexpr int kLine = 18, kIndent = 20, kNone = 31, kAbove = (kLine - kTextHeight) / 2;
 constexpr uint32_t kPaper = 0xFFF2F4F6, kInk = 0xFF20262C, kPale = 0xFF9AA3AB, kChosen = 0xFF4F7CAC, kEdge = 0xFF3A444E;
 
 struct Open {
@@ -36,7 +36,7 @@ void DrawBar() {
   int x = 0;
   for (Menu *menu = open.owner->menu; menu; menu = menu->NextMenu) {
     if (menu == open.menu) FillArea(canvas, {x, 0, x + TitleWidth(menu), canvas.clip.bottom}, kChosen);
-    DrawString(canvas, x + 8, 5, menu->MenuName, menu == open.menu ? kPaper : kInk);
+    DrawString(canvas, x + 8, 2, menu->MenuName, menu == open.menu ? kPaper : kInk);
     x += TitleWidth(menu);
   }
   Damage(open.owner->home, open.bar->Box());
@@ -47,10 +47,10 @@ void DrawItem(const Canvas &canvas, const MenuItem *item, int y) {
   bool chosen = item == open.item;
   uint32_t ink = !(item->Flags & ITEMENABLED) ? kPale : chosen ? kPaper : kInk;
   if (chosen) FillArea(canvas, {1, y, canvas.clip.right - 1, y + kLine}, kChosen);
-  if (item->Flags & CHECKED) DrawString(canvas, 6, y + 4, "x", ink);
-  DrawString(canvas, kIndent, y + 4, item->Label, ink);
+  if (item->Flags & CHECKED) DrawString(canvas, 6, y + kAbove, "\u2713", ink);
+  DrawString(canvas, kIndent, y + kAbove, item->Label, ink);
   std::string key = KeyText(item);
-  DrawString(canvas, canvas.clip.right - 8 - StringWidth(key), y + 4, key, ink);
+  DrawString(canvas, canvas.clip.right - 8 - StringWidth(key), y + kAbove, key, ink);
 }
 
 void DrawList() {

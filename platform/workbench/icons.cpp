@@ -63,7 +63,8 @@ void Draw(Window *window, std::string_view text) {
     FillArea(canvas, kPicture, kLight);
     FillArea(canvas, {kPicture.left, kPicture.top, kPicture.right, kPicture.top + 7}, kTitle);
     DrawFrame(canvas, kPicture, kDark, kDark);
-    DrawString(canvas, std::max(4, (kWidth - StringWidth(text)) / 2), kHeight - kTextHeight - 6, text, kInk);
+    std::string label = ShortenString(text, kWidth - 8);
+    DrawString(canvas, (kWidth - StringWidth(label)) / 2, kHeight - kTextHeight - 4, label, kInk);
   }
   BltBitMapRastPort(bitmap, 0, 0, window->RPort, 0, 0, kWidth, kHeight, 0xC0);
   FreeBitMap(bitmap);

@@ -3,6 +3,8 @@
 #include <vyr3/vyr3.h>
 
 #include <atomic>
+#include <cstdlib>
+#include <string>
 #include <thread>
 
 TEST(Init, AFailureStartsNothingAndKeepsItsMessage) {
@@ -13,6 +15,55 @@ TEST(Init, AFailureStartsNothingAndKeepsItsMessage) {
   EXPECT_TRUE(VYR_Init(0));
   EXPECT_STREQ(VYR_GetError(), "");
   VYR_Quit();
+}
+
+// The message of a failed start was once cut at 1,023 bytes.
+TEST(Init, KeepsLongMessagesWhole) {
+  std::string drivers(3000, 'x');
+  VYR_SetHint("VYR_VIDEO_DRIVER", drivers.c_str());
+  EXPECT_FALSE(VYR_Init(VYR_INIT_VIDEO));
+  EXPECT_EQ(VYR_GetError(), drivers + " not available");
+  VYR_Quit();
+}
+
+// Two threads that started and stopped a subsystem at once lost a start.
+TEST(Init, CountsStartsOfAllThreads) {
+  ASSERT_TRUE(VYR_Init(VYR_INIT_EVENTS));
+  auto use = [](void *) {
+    for (int i = 0; i < 20000; ++i) {
+      if (VYR_InitSubSystem(VYR_INIT_EVENTS)) VYR_QuitSubSystem(VYR_INIT_EVENTS);
+    }
+    return 0;
+  };
+  VYR_Thread *threads[4];
+  for (VYR_Thread *&thread : threads) thread = VYR_CreateThread(use, "user", nullptr);
+  for (VYR_Thread *thread : threads) VYR_WaitThread(thread, nullptr);
+  EXPECT_EQ(VYR_WasInit(0), VYR_INIT_EVENTS);
+  VYR_QuitSubSystem(VYR_INIT_EVENTS);
+  EXPECT_EQ(VYR_WasInit(0), 0u);
+  VYR_Quit();
+}
+
+// A program whose main returns while threads of its own still use the library once crashed.
+TEST(InitDeathTest, EndsWhileForeignThreadsAreAtWork) {
+#if defined __powerpc__
+  GTEST_SKIP() << "an emulated program can't start itself again";
+#endif
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // in a program of its own
+  auto end = [] {
+    VYR_Init(VYR_INIT_EVENTS);
+    VYR_SetHint("X", "value");
+    static std::atomic<int> at_work;
+    for (int i = 0; i < 4; ++i) {
+      std::thread([] {
+        VYR_GetHint("X");
+        for (++at_work;;) VYR_GetHint("X"), VYR_GetHint("none"), VYR_Delay(0);
+      }).detach();
+    }
+    while (at_work < 4) VYR_Delay(1);
+    exit(0);
+  };
+  for (int i = 0; i < 5; ++i) EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
 }
 
 TEST(Init, KnowsTheMainThread) {

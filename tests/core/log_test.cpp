@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <vyr3/vyr3.h>
 
+#include <atomic>
 #include <string>
 #include <thread>
 #include <vector>
@@ -94,6 +95,40 @@ TEST_F(Log, ManyThreadsMayLogAndChangePriorities) {
   }
   for (std::thread &thread : threads) thread.join();
   EXPECT_EQ(lines.size(), 800u);
+}
+
+// A callback of a hint that logged and an output function that read a hint once waited for each other for ever.
+TEST_F(Log, OutputMayReadHintsWhileACallbackLogs) {
+  static std::atomic<bool> changing, writing;
+  changing = writing = false;
+  auto await = [](const std::atomic<bool> &other) {
+    for (int i = 0; i < 1000 && !other; ++i) VYR_Delay(1);
+  };
+  static constexpr auto wait = await;
+  VYR_SetLogOutputFunction(
+      [](void *lines, int category, VYR_LogPriority priority, const char *message) {
+        writing = true;
+        wait(changing);
+        VYR_Delay(20);  // the callback now wants to log
+        Note(lines, category, priority, VYR_GetHint("ANY"));
+      },
+      &lines);
+  VYR_AddHintCallback(
+      "ANY",
+      [](void *, const char *, const char *, const char *value) {
+        if (!value) return;
+        changing = true;
+        wait(writing);
+        VYR_Log("callback");
+      },
+      nullptr);
+  std::thread other([] {
+    VYR_Log("other");
+    VYR_CleanupTLS();
+  });
+  VYR_SetHint("ANY", "1");
+  other.join();
+  EXPECT_EQ(lines, (std::vector<std::string>{"1", "1"}));
 }
 
 // Both wait for something that the other one has: one for the log's start, one for the lock of the hints.

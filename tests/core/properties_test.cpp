@@ -139,6 +139,34 @@ TEST_F(Properties, CanAllBeClearedWhileTheyAreListed) {
   EXPECT_STREQ(VYR_GetError(), "Parameter 'callback' is invalid");
 }
 
+// A callback that clears its property and sets it again was once called for ever.
+TEST_F(Properties, ListsEachNameOnceWhateverTheCallbackDoes) {
+  VYR_PropertiesID set = VYR_CreateProperties();
+  for (const char *name : {"a", "b", "c"}) VYR_SetNumberProperty(set, name, 1);
+  int calls = 0;
+  auto renew = [](void *calls, VYR_PropertiesID set, const char *name) {
+    if (++*static_cast<int *>(calls) > 100) return;
+    VYR_ClearProperty(set, name);
+    VYR_SetNumberProperty(set, name, 2);
+    VYR_SetNumberProperty(set, ("new " + std::string(name)).c_str(), 2);
+  };
+  EXPECT_TRUE(VYR_EnumerateProperties(set, renew, &calls));
+  EXPECT_EQ(calls, 3);
+}
+
+// The cleanup of an old value that cleared its name once took the new value with it.
+TEST_F(Properties, CleansAnOldValueUpBeforeTheNewOneComes) {
+  static VYR_PropertiesID set;
+  static int cleaned;
+  set = VYR_CreateProperties();
+  cleaned = 0;
+  auto clear = [](void *, void *) { ++cleaned, VYR_ClearProperty(set, "x"); };
+  VYR_SetPointerPropertyWithCleanup(set, "x", &set, clear, nullptr);
+  EXPECT_TRUE(VYR_SetNumberProperty(set, "x", 5));
+  EXPECT_EQ(VYR_GetNumberProperty(set, "x", 0), 5);
+  EXPECT_EQ(cleaned, 1);
+}
+
 TEST_F(Properties, ManyThreadsMayUseThem) {
   VYR_Quit();  // the global set is made by several at once
   VYR_PropertiesID globals[4], a = VYR_CreateProperties(), b = VYR_CreateProperties();

@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <chrono>
+#include <cstring>
 #include <string>
 #include <thread>
 #include <vector>
@@ -155,6 +156,28 @@ TEST(Tasks, TellTheHostTheirPriority) {
     EXPECT_EQ(sched_getscheduler(0) & ~SCHED_RESET_ON_FORK, SCHED_OTHER);
     EXPECT_EQ(getpriority(PRIO_PROCESS, 0), getpriority(PRIO_PROCESS, getpid()));
   }).join();
+}
+
+__attribute__((noinline)) static int Recurse(int depth) {
+  volatile char used[1024];
+  used[0] = char(depth);
+  return depth ? Recurse(depth - 1) + used[0] : 0;
+}
+
+// A stack that overflowed once went on in the memory below it.
+TEST(TasksDeathTest, EndWhereTheirStackEnds) {
+  constexpr size_t kSize = 256 * 1024;
+  char *block = static_cast<char *>(AllocVecAligned(4 * kSize, MEMF_ANY, 16)), *upper = block + 4 * kSize;
+  StackSwap stack = {upper - kSize, upper, upper};
+  StackArguments arguments = {{1000}};
+  auto body = [](uintptr_t depth, uintptr_t, uintptr_t, uintptr_t, uintptr_t, uintptr_t, uintptr_t, uintptr_t) {
+    return uintptr_t(Recurse(int(depth)));
+  };
+  EXPECT_DEATH(NewPPCStackSwap(&stack, body, &arguments), "");
+  arguments = {{100}};
+  NewPPCStackSwap(&stack, body, &arguments);
+  memset(block, 1, 4 * kSize);
+  FreeVec(block);
 }
 
 TEST(Tasks, RunOnAStackOfTheirOwn) {

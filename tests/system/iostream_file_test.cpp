@@ -4,6 +4,7 @@
 #include <proto/dos.h>
 #include <vyr3/vyr3.h>
 
+#include <atomic>
 #include <cstring>
 #include <random>
 #include <string>
@@ -51,6 +52,30 @@ TEST(FileStream, OpensAsTheModeSays) {
   EXPECT_EQ(VYR_GetIOStatus(stream), VYR_IO_STATUS_WRITEONLY);
   VYR_CloseIO(stream);
   EXPECT_TRUE(folder.Has("missing"));
+}
+
+// Two programs that made a file with "x" at once both succeeded, and the later one emptied it.
+TEST(FileStream, MakesANewFileOnce) {
+  TemporaryFolder folder;
+  for (int round = 0; round < 300; ++round) {
+    static std::string path;
+    static std::atomic<int> ready, made;
+    path = folder / std::to_string(round);
+    ready = made = 0;
+    auto make = [](void *) {
+      ++ready;
+      while (ready < 2) {
+      }
+      VYR_IOStream *stream = morphos_file_open(path.c_str(), "wx");
+      made += stream && VYR_WriteIO(stream, "x", 1) && VYR_CloseIO(stream);
+      return 0;
+    };
+    VYR_Thread *first = VYR_CreateThread(make, "a", nullptr), *second = VYR_CreateThread(make, "b", nullptr);
+    VYR_WaitThread(first, nullptr);
+    VYR_WaitThread(second, nullptr);
+    ASSERT_EQ(made, 1);
+    ASSERT_EQ(folder.Read(std::to_string(round)), "x");
+  }
 }
 
 // Two streams over one file, and what a file without any buffer would answer.

@@ -1,9 +1,11 @@
 // Threads and their storage, as applications use them.
 #include <gtest/gtest.h>
+#include <malloc.h>
 #include <vyr3/vyr3.h>
 
 #include <atomic>
 #include <string>
+#include <thread>
 #include <vector>
 
 static int Answer(void *) { return 42; }
@@ -115,6 +117,16 @@ TEST(ThreadStorage, DestructorsMayUseTheLibrary) {
   };
   VYR_WaitThread(VYR_CreateThread(body, "owner", nullptr), nullptr);
   EXPECT_EQ(runs, 2);
+}
+
+// Each ended std::thread that had read a hint or failed once left what it stored behind.
+TEST(ThreadStorage, LeavesNothingOfForeignThreads) {
+  auto use = [] { std::thread([] { VYR_GetHint("X"), VYR_SetError("%s", std::string(100000, 'x').c_str()); }).join(); };
+  VYR_SetHint("X", "value");
+  use();
+  size_t before = mallinfo2().uordblks + mallinfo2().hblkhd;
+  for (int i = 0; i < 100; ++i) use();
+  EXPECT_LT(mallinfo2().uordblks + mallinfo2().hblkhd, before + 1'000'000);
 }
 
 TEST(ThreadStorage, NumbersAnIdOnce) {

@@ -825,6 +825,29 @@ TEST_F(MorphOS, AsksTheUser) {
   }
 }
 
+// Return once pressed the leftmost button, whatever the application had marked.
+TEST_F(MorphOS, KeysPressTheMarkedButtons) {
+  const VYR_MessageBoxButtonData buttons[] = {{0, 10, "Delete"},
+                                              {VYR_MESSAGEBOX_BUTTON_ESCAPEKEY_DEFAULT, 20, "Back"},
+                                              {VYR_MESSAGEBOX_BUTTON_RETURNKEY_DEFAULT, 30, "Keep"},
+                                              {0, 40, "Help"}};
+  VYR_MessageBoxData box = {VYR_MESSAGEBOX_WARNING, nullptr, "Marked", "Delete it?", 4, buttons, nullptr};
+  OnRequester([](void *, const ShownRequester &) { return -1; }, nullptr);
+  for (bool on_window : {false, true}) {
+    if (on_window) box.window = Create("Parent", 50, 60, 320, 200);
+    for (auto [key, expected] : {std::pair{uint8_t{0x44}, 30}, std::pair{uint8_t{0x45}, 20}}) {
+      std::thread user([key = key] {
+        while (!FindWindow("Marked")) std::this_thread::yield();
+        PressKey(key), ReleaseKey(key);
+      });
+      int id = -1;
+      EXPECT_TRUE(VYR_ShowMessageBox(&box, &id)) << VYR_GetError();
+      user.join();
+      EXPECT_EQ(id, expected);
+    }
+  }
+}
+
 TEST_F(MorphOS, LeavesTheApplicationsOwnWindowsAlone) {
   const TagItem tags[] = {{WA_Title, intptr_t("Mine")}, {WA_Flags, WFLG_SIZEGADGET | WFLG_DRAGBAR}, {TAG_DONE, 0}};
   Window *mine = OpenWindowTagList(nullptr, tags);

@@ -1,5 +1,5 @@
 // Streams, devices and the driver, as the audio room sees them.
-// Locks are taken in this order: a physical device's mutex, then the core's device lock or a stream's mutex.
+// Their locks are taken in the order of system/lock_p.h.
 #pragma once
 #include <vyr3/audio.h>
 #include <vyr3/mutex.h>
@@ -11,6 +11,7 @@
 #include "convert_p.h"
 #include "frame/opener.h"
 #include "queue_p.h"
+#include "system/lock_p.h"
 
 struct VYR_AudioDevice;
 struct VYR_HashTable;
@@ -43,26 +44,23 @@ struct VYR_AudioStream {
   VYR_AudioStream *previous, *next;                  // of the core's list; guarded by its device lock
 };
 
-class StreamLock {
+class StreamLock : MutexLock {
  public:
-  explicit StreamLock(VYR_AudioStream *stream) : lock_(stream->lock) { VYR_LockMutex(lock_); }
-  ~StreamLock() { VYR_UnlockMutex(lock_); }
-  StreamLock(const StreamLock &) = delete;
-
- private:
-  VYR_Mutex *lock_;
+  explicit StreamLock(VYR_AudioStream *stream) : MutexLock(stream->lock, kAudioStreamLock) {}
 };
 
 // For calls that run callbacks, which may destroy the stream.
 class StreamUse {
  public:
   explicit StreamUse(VYR_AudioStream *stream) : stream_(stream) {
+    EnterLock(kAudioStreamLock);
     VYR_LockMutex(stream->lock);
     ++stream->uses;
   }
   ~StreamUse() {
     const bool last = !--stream_->uses && stream_->doomed;
     VYR_UnlockMutex(stream_->lock);
+    LeaveLock(kAudioStreamLock);
     if (last) VYR_DestroyAudioStream(stream_);
   }
   StreamUse(const StreamUse &) = delete;
@@ -144,6 +142,15 @@ struct VYR_AudioDevice {
   VYR_AudioStream *next_stream;  // that the thread will turn to
 };
 
+inline void LockDevice(VYR_AudioDevice *device) {
+  EnterLock(kAudioDeviceLock);
+  VYR_LockMutex(device->lock);
+}
+inline void UnlockDevice(VYR_AudioDevice *device) {
+  VYR_UnlockMutex(device->lock);
+  LeaveLock(kAudioDeviceLock);
+}
+
 // What an application opened on one.
 struct VYR_LogicalAudioDevice {
   VYR_AudioDeviceID id;
@@ -182,15 +189,13 @@ struct VYR_AudioDriver {
 };
 extern PerOpener<VYR_AudioDriver> audio_driver;  // stream.cpp: streams work without audio and put themselves in here
 
-template <void (*Lock)(VYR_RWLock *)>
-class CoreLock {
+template <class Lock>
+class CoreLock : Lock {
  public:
-  CoreLock() { Lock(audio_driver->device_lock); }
-  ~CoreLock() { VYR_UnlockRWLock(audio_driver->device_lock); }
-  CoreLock(const CoreLock &) = delete;
+  CoreLock() : Lock(audio_driver->device_lock, kAudioCoreLock) {}
 };
-using ReadingCore = CoreLock<VYR_LockRWLockForReading>;
-using WritingCore = CoreLock<VYR_LockRWLockForWriting>;
+using ReadingCore = CoreLock<ReadLock>;
+using WritingCore = CoreLock<WriteLock>;
 
 // driver.cpp: the start and end of audio, the tables of devices, and what drivers call
 bool VYR_InitAudio(const char *driver_name);  // null: the hint's, or the first that runs

@@ -145,10 +145,10 @@ void VYR_ClosePhysicalAudioDevice(VYR_AudioDevice *device) {
   WaitForDeviceClose(device);
   device->shutdown = 1;
   audio_driver->operations.wake_before_close(device);
-  VYR_UnlockMutex(device->lock);
+  UnlockDevice(device);
   if (device->thread) VYR_WaitThread(device->thread, nullptr);
   if (device->currently_opened) audio_driver->operations.close_device(device);
-  VYR_LockMutex(device->lock);
+  LockDevice(device);
   device->thread = nullptr;
   device->currently_opened = false;
   device->driver_data = nullptr;

@@ -102,9 +102,9 @@ static bool OpenForMigration(VYR_AudioDevice *device, const VYR_AudioSpec *spec)
   bool opened_now;
   if (!VYR_OpenPhysicalAudioDevice(device, spec, &opened_now)) return false;
   if (!opened_now) return true;
-  VYR_UnlockMutex(device->lock);
+  UnlockDevice(device);
   bool good = audio_driver->operations.post_open(device);
-  VYR_LockMutex(device->lock);
+  LockDevice(device);
   if (good) return true;
   VYR_LogDebug(VYR_LOG_CATEGORY_AUDIO, "AUDIO: post-open of new default %s device '%s' failed: %s",
                device->recording ? "recording" : "playback", device->name, VYR_GetError());

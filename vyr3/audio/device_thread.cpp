@@ -12,7 +12,7 @@
 class Iteration {
  public:
   explicit Iteration(VYR_AudioDevice *device) : device_(device) {
-    VYR_LockMutex(device->lock);
+    LockDevice(device);
     device->in_iteration = true;
     if (device->zombie == kDeviceLost) device->operations = &kZombieOperations;
   }
@@ -21,7 +21,7 @@ class Iteration {
     device_->next_stream = nullptr;
     DestroyClosedAudioDevices(device_);
     if (device_->formats_changed) VYR_UpdateAudioStreamFormats(device_);
-    VYR_UnlockMutex(device_->lock);
+    UnlockDevice(device_);
   }
   Iteration(const Iteration &) = delete;
 

@@ -12,6 +12,7 @@
 
 #include "audio_p.h"
 #include "base/owner.h"
+#include "core/drivers.h"
 #include "core/hash_table.h"
 #include "core/objects.h"
 #include "events/events_p.h"
@@ -84,27 +85,15 @@ static bool StartDriver(const VYR_AudioBootstrap *driver) {
   return true;
 }
 
-// Those of that name, or without one those that need no asking.
-static bool TryDrivers(const char *name, size_t length, bool *tried) {
-  for (auto *driver : kDrivers) {
-    bool fits = name ? strlen(driver->name) == length && !VYR_CompareStringsCaselessBounded(driver->name, name, length)
-                     : !driver->demand_only;
-    if (!fits) continue;
-    *tried = true;
-    if (StartDriver(driver)) return true;
-  }
-  return false;
-}
-
-// wanted lists names, with commas between them.
+// wanted lists names, with commas between them; without it the drivers that need no asking are tried.
 static bool ChooseDriver(const char *wanted) {
   bool tried = false;
-  if ((!wanted || !*wanted) && TryDrivers(nullptr, 0, &tried)) return true;
-  for (const char *name = wanted; name && *name;) {
-    size_t length = strcspn(name, ",");
-    if (TryDrivers(name, length, &tried)) return true;
-    name += length + (name[length] == ',');
-  }
+  auto start = [&](const VYR_AudioBootstrap *driver, bool by_name) {
+    if (driver->demand_only && !by_name) return false;
+    tried = true;
+    return StartDriver(driver);
+  };
+  if (TryDrivers(kDrivers, wanted, start)) return true;
   if (tried) return false;  // the driver has said why
   return wanted ? VYR_SetError("Audio target '%s' not available", wanted) : VYR_SetError("No available audio device");
 }
@@ -173,10 +162,10 @@ bool VYR_InitAudio(const char *driver_name) {
 
 // Afterwards no callback of the device runs any more.
 static void StopDevice(VYR_AudioDevice *device) {
-  VYR_LockMutex(device->lock);
+  LockDevice(device);
   while (device->logical_devices) VYR_DestroyLogicalAudioDevice(device->logical_devices);
   VYR_ClosePhysicalAudioDevice(device);
-  VYR_UnlockMutex(device->lock);
+  UnlockDevice(device);
 }
 
 static void DestroyDevice(VYR_AudioDevice *device) {
@@ -310,11 +299,11 @@ void VYR_UnrefPhysicalAudioDevice(VYR_AudioDevice *device) {
 
 void VYR_ObtainPhysicalAudioDevice(VYR_AudioDevice *device) {
   VYR_RefPhysicalAudioDevice(device);
-  VYR_LockMutex(device->lock);
+  LockDevice(device);
 }
 
 void VYR_ReleaseAudioDevice(VYR_AudioDevice *device) {
-  VYR_UnlockMutex(device->lock);
+  UnlockDevice(device);
   VYR_UnrefPhysicalAudioDevice(device);
 }
 
@@ -353,7 +342,7 @@ VYR_LogicalAudioDevice *VYR_GetAudioDevice(VYR_AudioDeviceID id, VYR_AudioDevice
       device = TakeReference(logical ? logical->physical_device.load() : nullptr);
     }
     if (!device) return NoSuchDevice(), nullptr;
-    VYR_LockMutex(device->lock);
+    LockDevice(device);
     {
       ReadingCore lock;
       VYR_LogicalAudioDevice *logical = FindLogical(id);
@@ -372,7 +361,7 @@ VYR_AudioDevice *VYR_GetPhysicalAudioDevice(VYR_AudioDeviceID id) {
     device = TakeReference(Find<VYR_AudioDevice>(audio_driver->physical_devices, id));
   }
   if (!device) return NoSuchDevice();
-  VYR_LockMutex(device->lock);
+  LockDevice(device);
   return device;
 }
 

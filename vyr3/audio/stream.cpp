@@ -75,6 +75,7 @@ void VYR_DestroyAudioStream(VYR_AudioStream *stream) {
 
 bool VYR_LockAudioStream(VYR_AudioStream *stream) {
   if (!stream) return InvalidParameter("stream");
+  EnterLock(kAudioStreamLock);
   VYR_LockMutex(stream->lock);
   return true;
 }
@@ -82,6 +83,7 @@ bool VYR_LockAudioStream(VYR_AudioStream *stream) {
 bool VYR_UnlockAudioStream(VYR_AudioStream *stream) {
   if (!stream) return InvalidParameter("stream");
   VYR_UnlockMutex(stream->lock);
+  LeaveLock(kAudioStreamLock);
   return true;
 }
 

@@ -11,7 +11,7 @@
 #include "assert_p.h"
 #include "base/owner.h"
 #include "frame/opener.h"
-#include "frame/resources.h"
+#include "system/resources_p.h"
 #include "init_p.h"
 
 static VYR_AssertionAnswer VYR_DefaultAssertionHandler(const VYR_AssertionRecord *record, void *userdata);

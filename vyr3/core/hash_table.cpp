@@ -283,15 +283,14 @@ bool VYR_HashTableEmpty(const VYR_HashTable *table) {
   return !table->count;
 }
 
-// A callback that removes its own item against the rule does no harm: the next one has moved into the same bucket.
 bool VYR_IterateHashTable(const VYR_HashTable *table, VYR_HashIterateCallback callback, void *userdata) {
   if (!table) return InvalidParameter("table");
   if (!callback) return InvalidParameter("callback");
   ReadLock lock(table->lock);
-  for (uint32_t i = 0; i <= Array(table)->mask;) {
-    Item item = Array(table)->buckets[i].Get();
+  const BucketArray *array = Array(table);
+  for (uint32_t i = 0; i <= array->mask; ++i) {
+    Item item = array->buckets[i].Get();
     if (item.probes && !callback(userdata, table, item.key, item.value)) break;
-    if (!item.probes || Array(table)->buckets[i].Key() == item.key) ++i;
   }
   return true;
 }

@@ -1,4 +1,5 @@
-// Hints. Any thread; the lock of the hints' property set guards all, and callbacks run with it.
+// Hints. Any thread. Changes have a lock, and callbacks run with it. The lock of the hints' property set is only held
+// while a value is read or replaced, so that callbacks of any kind may read hints.
 #include <vyr3/atomic.h>
 #include <vyr3/environment.h>
 #include <vyr3/hints.h>
@@ -13,6 +14,8 @@
 #include "frame/opener.h"
 #include "hints_p.h"
 #include "objects.h"
+#include "properties_p.h"
+#include "system/lock_p.h"
 
 struct VYR_HintWatch {
   VYR_HintCallback callback;
@@ -34,6 +37,7 @@ struct VYR_Hint {
 };
 
 struct HintState {
+  SignalSemaphore changes;  // guards all hints; their values also need the property set's lock
   VYR_AtomicU32 properties = {};
   VYR_Hint *first = nullptr;
 };
@@ -44,22 +48,11 @@ static VYR_PropertiesID HintSet() { return VYR_GetAtomicU32(&state->properties);
 static VYR_PropertiesID MakeHintSet() {
   if (VYR_PropertiesID properties = HintSet()) return properties;
   VYR_PropertiesID made = VYR_CreateProperties();
+  if (made) SetPropertiesLockRank(made, kHintValueLock);
   if (!made || VYR_CompareAndSwapAtomicU32(&state->properties, 0, made)) return made;
   VYR_DestroyProperties(made);
   return HintSet();
 }
-
-namespace {
-class HintLock {
- public:
-  explicit HintLock(VYR_PropertiesID properties) : properties_(properties) { VYR_LockProperties(properties_); }
-  ~HintLock() { VYR_UnlockProperties(properties_); }
-  HintLock(const HintLock &) = delete;
-
- private:
-  VYR_PropertiesID properties_;
-};
-}  // namespace
 
 static const char *VYR_GetHintEnvironmentValue(const char *name) {
   const char *value = VYR_LookupEnvironmentVariable(name);
@@ -129,17 +122,21 @@ static void TellWatches(VYR_Hint *hint, const char *old_value, const char *new_v
   if (!--hint->walks) FreeRemovedWatches(hint);
 }
 
+static void Replace(VYR_Hint *hint, char *value, VYR_HintPriority priority) {
+  VYR_PropertiesID properties = HintSet();
+  VYR_LockProperties(properties);
+  hint->value = value;
+  hint->priority = priority;
+  VYR_UnlockProperties(properties);
+}
+
 static bool ChangeHint(VYR_Hint *hint, const char *value, VYR_HintPriority priority) {
   if (priority < hint->priority) return false;
-  if (SameText(hint->value, value)) {
-    hint->priority = priority;
-    return true;
-  }
+  if (SameText(hint->value, value)) return Replace(hint, hint->value, priority), true;
   char *copy;
   if (!CopyText(value, &copy)) return false;
   OwnedMemory<char> old(hint->value);
-  hint->value = copy;
-  hint->priority = priority;
+  Replace(hint, copy, priority);
   TellWatches(hint, old.Get(), value);
   return true;
 }
@@ -151,7 +148,7 @@ bool VYR_SetHintWithPriority(const char *name, const char *value, VYR_HintPriori
   }
   VYR_PropertiesID properties = MakeHintSet();
   if (!properties) return false;
-  HintLock lock(properties);
+  SemaphoreLock lock(&state->changes, kHintLock);
   if (VYR_Hint *hint = FindHint(properties, name)) return ChangeHint(hint, value, priority);
   return AddHint(properties, name, value, priority);
 }
@@ -163,10 +160,12 @@ const char *VYR_GetHint(const char *name) {
   const char *environment = VYR_GetHintEnvironmentValue(name);
   VYR_PropertiesID properties = HintSet();
   if (!properties) return environment;
-  HintLock lock(properties);
+  VYR_LockProperties(properties);
   const VYR_Hint *hint = FindHint(properties, name);
   bool counts = hint && (!environment || hint->priority == VYR_HINT_OVERRIDE);
-  return counts ? VYR_GetPersistentString(hint->value) : environment;
+  const char *value = counts ? VYR_GetPersistentString(hint->value) : environment;
+  VYR_UnlockProperties(properties);
+  return value;
 }
 
 bool VYR_GetStringBoolean(const char *text, bool fallback) {
@@ -179,8 +178,7 @@ bool VYR_GetHintBoolean(const char *name, bool fallback) { return VYR_GetStringB
 static void Reset(VYR_Hint *hint) {
   const char *environment = VYR_GetHintEnvironmentValue(hint->Name());
   OwnedMemory<char> old(hint->value);
-  hint->value = nullptr;
-  hint->priority = VYR_HINT_DEFAULT;
+  Replace(hint, nullptr, VYR_HINT_DEFAULT);
   if (!SameText(old.Get(), environment)) TellWatches(hint, old.Get(), environment);
 }
 
@@ -188,7 +186,7 @@ bool VYR_ResetHint(const char *name) {
   if (!name || !*name) return InvalidParameter("name");
   VYR_PropertiesID properties = HintSet();
   if (!properties) return false;
-  HintLock lock(properties);
+  SemaphoreLock lock(&state->changes, kHintLock);
   VYR_Hint *hint = FindHint(properties, name);
   if (hint) Reset(hint);
   return hint;
@@ -200,7 +198,7 @@ void VYR_ResetHints() {
     InvalidParameter("props");
     return;
   }
-  HintLock lock(properties);
+  SemaphoreLock lock(&state->changes, kHintLock);
   for (VYR_Hint *hint = state->first; hint; hint = hint->next) Reset(hint);
 }
 
@@ -220,7 +218,7 @@ bool VYR_AddHintCallback(const char *name, VYR_HintCallback callback, void *user
   if (!properties) return false;
   OwnedMemory<VYR_HintWatch> watch(AllocateRecord<VYR_HintWatch>());
   if (!watch) return false;
-  HintLock lock(properties);
+  SemaphoreLock lock(&state->changes, kHintLock);
   VYR_Hint *hint = FindHint(properties, name);
   if (!hint) hint = AddHint(properties, name, nullptr, VYR_HINT_DEFAULT);
   if (!hint) return false;
@@ -236,7 +234,7 @@ bool VYR_AddHintCallback(const char *name, VYR_HintCallback callback, void *user
 void VYR_RemoveHintCallback(const char *name, VYR_HintCallback callback, void *userdata) {
   VYR_PropertiesID properties = HintSet();
   if (!name || !*name || !properties) return;
-  HintLock lock(properties);
+  SemaphoreLock lock(&state->changes, kHintLock);
   if (VYR_Hint *hint = FindHint(properties, name)) RemoveWatch(hint, callback, userdata);
 }
 

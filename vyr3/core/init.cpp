@@ -3,7 +3,6 @@
 #include <vyr3/hints.h>
 #include <vyr3/log.h>
 #include <vyr3/thread.h>
-#include <vyr3/utf8.h>
 
 #include <atomic>
 #include <bit>
@@ -13,18 +12,20 @@
 #include "base/errors.h"
 #include "environment_p.h"
 #include "frame/opener.h"
-#include "frame/resources.h"
+#include "system/resources_p.h"
 #include "hints_p.h"
 #include "init_p.h"
 #include "log_p.h"
 #include "objects.h"
 #include "properties_p.h"
 #include "system/cpu_p.h"
+#include "system/lock_p.h"
 #include "system/thread_p.h"
 #include "system/timer_p.h"
 
 struct InitState {
-  uint32_t references[32] = {};  // of each flag's bit
+  SignalSemaphore lock;                       // held while subsystems start and stop; guards every change of references
+  std::atomic<uint32_t> references[32] = {};  // of each flag's bit
   // Any thread may ask for these. Those from main_thread on outlive VYR_Quit.
   std::atomic<VYR_ThreadID> video_thread = 0, events_thread = 0, main_thread = 0;
   std::atomic<bool> main_ready = false, app_logged = false;
@@ -48,10 +49,10 @@ constexpr SubsystemRule kSensor = {VYR_INIT_SENSOR, 0, &SubsystemTable::sensor, 
 constexpr const SubsystemRule *kStartOrder[] = {&kEvents, &kVideo, &kAudio, &kJoystick, &kGamepad, &kHaptic, &kSensor};
 constexpr const SubsystemRule *kStopOrder[] = {&kSensor, &kGamepad, &kJoystick, &kHaptic, &kAudio, &kVideo, &kEvents};
 
-static uint32_t &References(uint32_t flag) { return state->references[std::bit_width(flag) - 1]; }
+static std::atomic<uint32_t> &References(uint32_t flag) { return state->references[std::bit_width(flag) - 1]; }
 
 static void DropReference(uint32_t flag) {
-  uint32_t &references = References(flag);
+  std::atomic<uint32_t> &references = References(flag);
   if (references) references = state->quitting ? 0 : references - 1;
 }
 
@@ -81,7 +82,7 @@ void VYR_InitMainThread() {
 }
 
 static bool StartSubsystem(const SubsystemRule &rule) {
-  uint32_t &references = References(rule.flag);
+  std::atomic<uint32_t> &references = References(rule.flag);
   if (references) {
     ++references;
     return true;
@@ -114,17 +115,18 @@ bool VYR_InitSubSystem(uint32_t flags) {
         "function?");
   }
   VYR_InitMainThread();
+  SemaphoreLock lock(&state->lock);
   uint32_t started = 0;
   if (StartSubsystems(flags, &started)) return VYR_ClearError();
-  char error[1024];  // the ends of the others may set errors of their own
-  VYR_CopyUTF8Bounded(error, VYR_GetError(), sizeof error);
+  ErrorKeeper error;  // the ends of the others may set errors of their own
   VYR_QuitSubSystem(started);
-  return VYR_SetError("%s", error);
+  return false;
 }
 
 bool VYR_Init(uint32_t flags) { return VYR_InitSubSystem(flags); }
 
 bool VYR_InitSubSystemRef(uint32_t flag) {
+  SemaphoreLock lock(&state->lock);
   if (!References(flag)) return VYR_InitSubSystem(flag);
   ++References(flag);
   return true;
@@ -144,6 +146,7 @@ static void StopSubsystem(const SubsystemRule &rule) {
 void VYR_QuitSubSystem(uint32_t flags) {
   // At the library's end the events stop last, not when one who needs them lets go.
   if (state->quitting && flags == VYR_INIT_EVENTS) return;
+  SemaphoreLock lock(&state->lock);
   for (const SubsystemRule *rule : kStopOrder) {
     if (flags & rule->flag) StopSubsystem(*rule);
   }
@@ -161,19 +164,23 @@ static void Call(void (*function)()) {
   if (function) function();
 }
 
-// Each module ends before those that it needs.
-void VYR_Quit() {
+void VYR_StopWork() {
   state->quitting = true;
   VYR_QuitSubSystem(~0u);
   Call(kSubsystems.clean_up_trays);
   VYR_QuitTimers();
   Call(kSubsystems.quit_async_io);
-  VYR_CloseThreadPool();  // waits for the application's threads, which may still use all that follows
+  VYR_CloseThreadPool();  // waits for the application's threads, which may still use all that ends later
+}
+
+// Each module ends before those that it needs.
+void VYR_Quit() {
+  VYR_StopWork();
   VYR_SetObjectsInvalid();
   VYR_GenerateAssertionReport();
   Call(kSubsystems.quit_pixel_formats);
   VYR_QuitCPUInfo();
-  for (uint32_t &references : state->references) references = 0;
+  for (std::atomic<uint32_t> &references : state->references) references = 0;
   VYR_QuitLog();
   VYR_QuitHints();
   VYR_QuitProperties();
@@ -239,5 +246,3 @@ int VYR_GetVersion() { return 3004022; }
 const char *VYR_GetRevision() { return ""; }
 const char *VYR_GetPlatform() { return "MorphOS"; }
 int VYR_GetHostEnvironmentKind() { return 0; }
-bool VYR_AnswerFalseA() { return false; }
-bool VYR_AnswerFalseB() { return false; }

@@ -6,6 +6,10 @@
 void VYR_InitMainThread();                 // the start-up that every first use needs
 bool VYR_InitSubSystemRef(uint32_t flag);  // one more reference to a subsystem that another one needs
 
+// The first half of VYR_Quit: ends the subsystems and all threads of the library. What threads of the application may
+// still use stays.
+void VYR_StopWork();
+
 // True from the start of VYR_Quit to its end. Threads that only the library ends must not begin then: it would wait.
 bool VYR_IsQuitting();
 

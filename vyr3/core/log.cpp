@@ -235,7 +235,7 @@ bool VYR_SetLogPriorityPrefix(VYR_LogPriority priority, const char *prefix) {
   if (!VYR_CheckInitLog()) return false;
   char *copy = VYR_DuplicateString(prefix ? prefix : "");
   if (!copy) return false;
-  MutexLock lock(state->output_lock);
+  MutexLock lock(state->output_lock, kLogLock);
   VYR_FreeMemory(state->prefixes[priority]);
   state->prefixes[priority] = copy;
   return true;
@@ -249,7 +249,7 @@ static const char *Prefix(VYR_LogPriority priority) {
 }
 
 static void VYR_DefaultLogOutput(void *, int, VYR_LogPriority priority, const char *message) {
-  MutexLock lock(state->output_lock);
+  MutexLock lock(state->output_lock, kLogLock);
   DebugPrint("%s%s\n", Prefix(priority), message);
 }
 
@@ -257,14 +257,14 @@ VYR_LogOutputFunction VYR_GetDefaultLogOutputFunction() { return VYR_DefaultLogO
 
 void VYR_GetLogOutputFunction(VYR_LogOutputFunction *function, void **userdata) {
   VYR_CheckInitLog();
-  MutexLock lock(state->output_lock);
+  MutexLock lock(state->output_lock, kLogLock);
   if (function) *function = state->output;
   if (userdata) *userdata = state->output_userdata;
 }
 
 void VYR_SetLogOutputFunction(VYR_LogOutputFunction function, void *userdata) {
   VYR_CheckInitLog();
-  MutexLock lock(state->output_lock);
+  MutexLock lock(state->output_lock, kLogLock);
   state->output = function;
   state->output_userdata = userdata;
 }
@@ -274,7 +274,7 @@ static void Output(int category, VYR_LogPriority priority, char *message, size_t
     message[--length] = 0;
     if (length && message[length - 1] == '\r') message[--length] = 0;
   }
-  MutexLock lock(state->output_lock);
+  MutexLock lock(state->output_lock, kLogLock);
   if (VYR_LogOutputFunction output = state->output) output(state->output_userdata, category, priority, message);
 }
 

@@ -12,6 +12,7 @@
 
 #include "frame/opener.h"
 #include "hash_table.h"
+#include "system/thread_p.h"
 
 struct RegistryState {
   VYR_InitState init = {};
@@ -108,7 +109,7 @@ static VYR_HashTable *PersistentStrings() {
   if (void *strings = VYR_GetTLS(&registry->strings)) return static_cast<VYR_HashTable *>(strings);
   VYR_HashTable *strings =
       VYR_CreateHashTable(0, false, VYR_HashString, VYR_KeyMatchString, VYR_DestroyHashValue, nullptr);
-  if (strings && VYR_SetTLS(&registry->strings, strings, DestroyStrings)) return strings;
+  if (strings && SetOwnTLS(&registry->strings, strings, DestroyStrings)) return strings;
   VYR_DestroyHashTable(strings);
   return nullptr;
 }

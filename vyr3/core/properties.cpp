@@ -7,7 +7,6 @@
 #include <vyr3/mutex.h>
 #include <vyr3/number.h>
 #include <vyr3/string.h>
-#include <vyr3/surface.h>
 
 #include <cstring>
 
@@ -18,6 +17,7 @@
 #include "hash_table.h"
 #include "hints_p.h"
 #include "properties_p.h"
+#include "system/lock_p.h"
 
 // The property's name follows the record.
 struct VYR_Property {
@@ -39,6 +39,7 @@ struct VYR_Property {
 struct PropertySet {
   VYR_HashTable *properties;  // from name to VYR_Property
   VYR_Mutex *mutex;
+  LockRank rank;
 };
 
 struct PropertiesState {
@@ -50,9 +51,6 @@ struct PropertiesState {
 static PerOpener<PropertiesState> state;
 
 static void VYR_FreePointerPropertyValue(void *, void *value) { VYR_FreeMemory(value); }
-static void VYR_DestroySurfacePropertyValue(void *, void *value) {
-  VYR_DestroySurface(static_cast<VYR_Surface *>(value));
-}
 
 static void ReleaseValue(const VYR_Property &property) {
   if (property.cleanup) property.cleanup(property.userdata, property.pointer);
@@ -77,6 +75,7 @@ static void DestroySet(PropertySet *set) {
 static PropertySet *CreateSet() {
   auto *set = AllocateRecord<PropertySet>();
   if (!set) return nullptr;
+  set->rank = kPropertyLock;
   set->mutex = VYR_CreateMutex();
   if (set->mutex) {
     set->properties =
@@ -85,6 +84,16 @@ static PropertySet *CreateSet() {
   if (set->properties) return set;
   DestroySet(set);
   return nullptr;
+}
+
+static void LockSet(PropertySet *set) {
+  EnterLock(set->rank);
+  VYR_LockMutex(set->mutex);
+}
+static void UnlockSet(PropertySet *set) {
+  const LockRank rank = set->rank;
+  VYR_UnlockMutex(set->mutex);
+  LeaveLock(rank);
 }
 
 static PropertySet *FindSet(VYR_PropertiesID id) {
@@ -98,10 +107,10 @@ namespace {
 class LockedSet {
  public:
   explicit LockedSet(VYR_PropertiesID id) : set_(FindSet(id)) {
-    if (set_) VYR_LockMutex(set_->mutex);
+    if (set_) LockSet(set_);
   }
   ~LockedSet() {
-    if (set_) VYR_UnlockMutex(set_->mutex);
+    if (set_) UnlockSet(set_);
   }
   LockedSet(const LockedSet &) = delete;
 
@@ -153,6 +162,8 @@ VYR_PropertiesID VYR_CreateProperties() {
   return 0;
 }
 
+void SetPropertiesLockRank(VYR_PropertiesID properties, LockRank rank) { FindSet(properties)->rank = rank; }
+
 // The id goes first, so that nobody finds a set that is half gone.
 void VYR_DestroyProperties(VYR_PropertiesID properties) {
   PropertySet *set = FindSet(properties);
@@ -172,12 +183,12 @@ VYR_PropertiesID VYR_GetGlobalProperties() {
 bool VYR_LockProperties(VYR_PropertiesID properties) {
   PropertySet *set = FindSet(properties);
   if (!set) return InvalidParameter("props");
-  VYR_LockMutex(set->mutex);
+  LockSet(set);
   return true;
 }
 
 void VYR_UnlockProperties(VYR_PropertiesID properties) {
-  if (PropertySet *set = FindSet(properties)) VYR_UnlockMutex(set->mutex);
+  if (PropertySet *set = FindSet(properties)) UnlockSet(set);
 }
 
 static const char *InvalidArgument(VYR_PropertiesID properties, const char *name) {
@@ -185,21 +196,29 @@ static const char *InvalidArgument(VYR_PropertiesID properties, const char *name
   return name && *name ? nullptr : "name";
 }
 
-// Takes the value, also when there is no memory for a new property. A known one keeps its record.
+static VYR_Property *CreateProperty(const char *name, const VYR_Property &value) {
+  size_t length = strlen(name);
+  auto *property = static_cast<VYR_Property *>(VYR_AllocateMemory(sizeof(VYR_Property) + length + 1));
+  if (!property) return nullptr;
+  *property = value;
+  memcpy(property->Name(), name, length + 1);
+  return property;
+}
+
+// Takes the value, also when there is no memory for a new property; then an old one stays.
 static bool StoreValue(VYR_HashTable *table, const char *name, const VYR_Property &value) {
   const void *found;
-  if (VYR_FindInHashTable(table, name, &found)) {
+  bool known = VYR_FindInHashTable(table, name, &found);
+  if (known && !FromTable(found)->cleanup) {  // nobody notices that it keeps its record
     VYR_Property old = *FromTable(found);
     *FromTable(found) = value;
     ReleaseValue(old);
     return true;
   }
-  size_t length = strlen(name);
-  auto *added = static_cast<VYR_Property *>(VYR_AllocateMemory(sizeof(VYR_Property) + length + 1));
-  if (added) {
-    *added = value;
-    memcpy(added->Name(), name, length + 1);
-    if (VYR_InsertIntoHashTable(table, added->Name(), added, false)) return true;
+  if (VYR_Property *added = CreateProperty(name, value)) {
+    // The old value's cleanup may use the set, also under this name: it comes before the new value.
+    if (known) VYR_RemoveFromHashTable(table, name);
+    if (VYR_InsertIntoHashTable(table, added->Name(), added, true)) return true;
     VYR_FreeMemory(added);
   }
   ReleaseValue(value);
@@ -250,10 +269,6 @@ bool VYR_SetPointerProperty(VYR_PropertiesID properties, const char *name, void 
 
 bool VYR_SetFreeablePointerProperty(VYR_PropertiesID properties, const char *name, void *value) {
   return VYR_SetPointerPropertyWithCleanup(properties, name, value, VYR_FreePointerPropertyValue, nullptr);
-}
-
-bool VYR_SetSurfaceProperty(VYR_PropertiesID properties, const char *name, VYR_Surface *surface) {
-  return VYR_SetPointerPropertyWithCleanup(properties, name, surface, VYR_DestroySurfacePropertyValue, nullptr);
 }
 
 bool VYR_SetStringProperty(VYR_PropertiesID properties, const char *name, const char *value) {
@@ -412,23 +427,36 @@ bool VYR_CopyProperties(VYR_PropertiesID source, VYR_PropertiesID destination) {
   return copy.complete;
 }
 
-struct PropertyVisit {
-  VYR_PropertiesID properties;
-  VYR_PropertyCallback callback;
-  void *userdata;
+// Names that follow each other, each with its NUL.
+struct NameList {
+  size_t size;
+  char *text;  // null while only counting
 };
 
+static bool ListName(void *userdata, const VYR_HashTable *, const void *name, const void *) {
+  auto *list = static_cast<NameList *>(userdata);
+  size_t size = strlen(static_cast<const char *>(name)) + 1;
+  if (list->text) memcpy(list->text + list->size, name, size);
+  list->size += size;
+  return true;
+}
+
+// The callback may change the set: it hears of all names that were there at first and are not gone by their turn.
 bool VYR_EnumerateProperties(VYR_PropertiesID properties, VYR_PropertyCallback callback, void *userdata) {
   LockedSet set(properties);
   if (!set) return InvalidParameter("props");
   if (!callback) return InvalidParameter("callback");
-  PropertyVisit visit = {properties, callback, userdata};
-  auto call = [](void *userdata, const VYR_HashTable *, const void *name, const void *) {
-    auto *visit = static_cast<PropertyVisit *>(userdata);
-    visit->callback(visit->userdata, visit->properties, static_cast<const char *>(name));
-    return true;
-  };
-  return VYR_IterateHashTable(set.Table(), call, &visit);
+  NameList list = {};
+  VYR_IterateHashTable(set.Table(), ListName, &list);
+  if (!list.size) return true;
+  OwnedMemory<char> names(static_cast<char *>(VYR_AllocateMemory(list.size)));
+  if (!names) return false;
+  list = {0, names.Get()};
+  VYR_IterateHashTable(set.Table(), ListName, &list);
+  for (const char *name = names.Get(), *end = name + list.size; name < end; name += strlen(name) + 1) {
+    if (VYR_FindInHashTable(set.Table(), name, nullptr)) callback(userdata, properties, name);
+  }
+  return true;
 }
 
 static void DumpProperty(void *, VYR_PropertiesID properties, const char *name) {

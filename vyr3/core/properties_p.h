@@ -2,10 +2,10 @@
 #pragma once
 #include <vyr3/properties.h>
 
-struct VYR_Surface;
+#include "system/lock_p.h"
 
-// The property owns its value: freed with VYR_FreeMemory, or destroyed as a surface.
+// The property owns its value, which is freed with VYR_FreeMemory.
 bool VYR_SetFreeablePointerProperty(VYR_PropertiesID properties, const char *name, void *value);
-bool VYR_SetSurfaceProperty(VYR_PropertiesID properties, const char *name, VYR_Surface *surface);
-void VYR_DumpProperties(VYR_PropertiesID properties);  // to the log
+void VYR_DumpProperties(VYR_PropertiesID properties);                    // to the log
+void SetPropertiesLockRank(VYR_PropertiesID properties, LockRank rank);  // of a new set that no one else knows
 void VYR_QuitProperties();

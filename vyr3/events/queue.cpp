@@ -151,7 +151,7 @@ static VYR_EventQueueEntry *FindLocked(VYR_EventQueueEntry *from, uint32_t min_t
 
 // The number added, or -1.
 static int AddEvents(const VYR_Event *events, int count) {
-  SemaphoreLock lock(&queue->lock);
+  SemaphoreLock lock(&queue->lock, kEventQueueLock);
   if (!queue->active) return -1;
   int added = 0;
   for (int i = 0; i < count; ++i) added += AddLocked(events[i]);
@@ -187,7 +187,7 @@ static int AddEventsAndWake(const VYR_Event *events, int count) {
 }
 
 static int CopyEvents(VYR_Event *events, int count, bool take, uint32_t min_type, uint32_t max_type) {
-  SemaphoreLock lock(&queue->lock);
+  SemaphoreLock lock(&queue->lock, kEventQueueLock);
   if (!queue->active) {
     if (take) VYR_SetError("The event system has been shut down");
     return -1;
@@ -212,7 +212,7 @@ int VYR_PeepEvents(VYR_Event *events, int numevents, VYR_EventAction action, uin
 }
 
 NextEvent TakeNextEvent(VYR_Event *event, bool stop_at_sentinel) {
-  SemaphoreLock lock(&queue->lock);
+  SemaphoreLock lock(&queue->lock, kEventQueueLock);
   if (!queue->active) {
     VYR_SetError("The event system has been shut down");
     return kQueueStopped;
@@ -235,7 +235,7 @@ NextEvent TakeNextEvent(VYR_Event *event, bool stop_at_sentinel) {
 }
 
 bool AnyEventWaits() {
-  SemaphoreLock lock(&queue->lock);
+  SemaphoreLock lock(&queue->lock, kEventQueueLock);
   auto *entry = FindLocked(queue->all.first, 0, VYR_EVENT_LAST);
   while (entry && entry->kind == &queue->sentinels) entry = FindLocked(entry->Next(), 0, VYR_EVENT_LAST);
   return entry;
@@ -247,19 +247,19 @@ void MovePollSentinelToEnd() {
   VYR_Event sentinel = {};
   sentinel.type = VYR_EVENT_POLL_SENTINEL;
   sentinel.common.timestamp = VYR_GetTicksNS();
-  SemaphoreLock lock(&queue->lock);
+  SemaphoreLock lock(&queue->lock, kEventQueueLock);
   while (queue->sentinels.first) ReleaseLocked(queue->sentinels.first);
   if (queue->active) AddLocked(sentinel);
 }
 
 bool VYR_HasEvents(uint32_t min_type, uint32_t max_type) {
-  SemaphoreLock lock(&queue->lock);
+  SemaphoreLock lock(&queue->lock, kEventQueueLock);
   return queue->active && FindLocked(queue->all.first, min_type, max_type);
 }
 bool VYR_HasEvent(uint32_t type) { return VYR_HasEvents(type, type); }
 
 void VYR_FlushEvents(uint32_t min_type, uint32_t max_type) {
-  SemaphoreLock lock(&queue->lock);
+  SemaphoreLock lock(&queue->lock, kEventQueueLock);
   VYR_EventQueueEntry *next;
   for (auto *entry = FindLocked(queue->all.first, min_type, max_type); entry; entry = next) {
     next = FindLocked(entry->Next(), min_type, max_type);
@@ -269,7 +269,7 @@ void VYR_FlushEvents(uint32_t min_type, uint32_t max_type) {
 void VYR_FlushEvent(uint32_t type) { VYR_FlushEvents(type, type); }
 
 void DropQueuedWindowEvents(uint32_t type, uint32_t window_id) {
-  SemaphoreLock lock(&queue->lock);
+  SemaphoreLock lock(&queue->lock, kEventQueueLock);
   VYR_EventQueueEntry *next;
   for (auto *entry = queue->replaceable.first; entry; entry = next) {
     next = entry->links[1].next;
@@ -280,8 +280,8 @@ void DropQueuedWindowEvents(uint32_t type, uint32_t window_id) {
 // The callback may push events, and other threads that do so take the watchers' lock first: hence both.
 void VYR_FilterEvents(VYR_EventFilter filter, void *userdata) {
   if (!filter) return;
-  SemaphoreLock watchers_lock(&queue->watchers.lock);
-  SemaphoreLock lock(&queue->lock);
+  SemaphoreLock watchers_lock(&queue->watchers.lock, kEventWatcherLock);
+  SemaphoreLock lock(&queue->lock, kEventQueueLock);
   uint32_t last = queue->last_number;
   QueueWalk walk = {nullptr, queue->all.first, queue->walks};
   queue->walks = &walk;
@@ -317,13 +317,13 @@ bool VYR_PostAppEvent(uint32_t type) {
 }
 
 void VYR_SetEventFilter(VYR_EventFilter filter, void *userdata) {
-  SemaphoreLock lock(&queue->watchers.lock);
+  SemaphoreLock lock(&queue->watchers.lock, kEventWatcherLock);
   SetFilter(&queue->watchers, filter, userdata);
   VYR_FilterEvents(filter, userdata);
 }
 
 bool VYR_GetEventFilter(VYR_EventFilter *filter, void **userdata) {
-  SemaphoreLock lock(&queue->watchers.lock);
+  SemaphoreLock lock(&queue->watchers.lock, kEventWatcherLock);
   if (filter) *filter = queue->watchers.filter.callback;
   if (userdata) *userdata = queue->watchers.filter.userdata;
   return queue->watchers.filter.callback;
@@ -388,7 +388,7 @@ void SetEventLogging(int level) { queue->logging = level; }
 int EventLogging() { return queue->logging; }
 
 bool VYR_StartEventQueue() {
-  SemaphoreLock lock(&queue->lock);
+  SemaphoreLock lock(&queue->lock, kEventQueueLock);
   return queue->active = true;
 }
 
@@ -404,7 +404,7 @@ static void FreeEntries(VYR_EventQueueEntry *entry) {
 
 // The number of events that were in the queue at most.
 static int EmptyQueue() {
-  SemaphoreLock lock(&queue->lock);
+  SemaphoreLock lock(&queue->lock, kEventQueueLock);
   int most = queue->most;
   queue->active = false;
   for (QueueWalk *walk = queue->walks; walk; walk = walk->outer) walk->current = walk->next = nullptr;

@@ -10,6 +10,7 @@
 #include "base/owner.h"
 #include "events_p.h"
 #include "frame/opener.h"
+#include "system/thread_p.h"
 
 void TemporaryList::Append(TemporaryBlock *block) {
   block->previous = last;
@@ -58,7 +59,7 @@ static TemporaryList *FindOrMakeList() {
   TemporaryList *list = FindList();
   if (list) return list;
   list = AllocateRecord<TemporaryList>();
-  if (!list || VYR_SetTLS(&state->list, list, EndThread)) return list;
+  if (!list || SetOwnTLS(&state->list, list, EndThread)) return list;
   VYR_FreeMemory(list);
   return nullptr;
 }

@@ -24,7 +24,7 @@ static void DropRemoved(VYR_EventWatchList *list) {
 
 bool VYR_DispatchEventWatchers(VYR_EventWatchList *list, VYR_Event *event) {
   if (!list->in_use.load(std::memory_order_acquire)) return true;
-  SemaphoreLock lock(&list->lock);
+  SemaphoreLock lock(&list->lock, kEventWatcherLock);
   EventWatcher filter = list->filter;
   if (filter.callback && !filter.callback(filter.userdata, event)) return false;
   int count = list->count;  // those that come meanwhile wait for the next event
@@ -38,7 +38,7 @@ bool VYR_DispatchEventWatchers(VYR_EventWatchList *list, VYR_Event *event) {
 }
 
 bool VYR_AddEventWatchToList(VYR_EventWatchList *list, VYR_EventFilter callback, void *userdata) {
-  SemaphoreLock lock(&list->lock);
+  SemaphoreLock lock(&list->lock, kEventWatcherLock);
   if (list->count == list->capacity) {
     int capacity = list->capacity ? list->capacity * 2 : 4;
     void *grown = VYR_ReallocateMemory(list->watchers, capacity * sizeof(EventWatcher));
@@ -52,7 +52,7 @@ bool VYR_AddEventWatchToList(VYR_EventWatchList *list, VYR_EventFilter callback,
 }
 
 void VYR_RemoveEventWatchFromList(VYR_EventWatchList *list, VYR_EventFilter callback, void *userdata) {
-  SemaphoreLock lock(&list->lock);
+  SemaphoreLock lock(&list->lock, kEventWatcherLock);
   for (int i = 0; i < list->count; ++i) {
     EventWatcher &watcher = list->watchers[i];
     if (watcher.removed || watcher.callback != callback || watcher.userdata != userdata) continue;
@@ -63,13 +63,13 @@ void VYR_RemoveEventWatchFromList(VYR_EventWatchList *list, VYR_EventFilter call
 }
 
 void SetFilter(VYR_EventWatchList *list, VYR_EventFilter filter, void *userdata) {
-  SemaphoreLock lock(&list->lock);
+  SemaphoreLock lock(&list->lock, kEventWatcherLock);
   list->filter = {filter, userdata, false};
   NoteUse(list);
 }
 
 void EmptyWatchList(VYR_EventWatchList *list) {
-  SemaphoreLock lock(&list->lock);
+  SemaphoreLock lock(&list->lock, kEventWatcherLock);
   list->filter = {};
   for (int i = 0; i < list->count; ++i) list->watchers[i].removed = true;
   list->removal_pending = true;

@@ -3,11 +3,9 @@
 #include <vyr3/frame.h>
 
 #include "core/init_p.h"
-#include "frame/resources.h"
+#include "system/resources_p.h"
 
 extern const Vector kVectors[];
-
-PerOpener<OpenerResources> resources;
 
 constexpr Wanted<MainBase> kAtLoad[] = {
     {"graphics.library", 39, true, &MainBase::graphics},
@@ -87,18 +85,9 @@ static void CloseOpener(LibraryBase *) {
   VYR_CloseTimerDevice();
 }
 
-const FrameHooks kFrameHooks = {Load, Unload, FirstOpen, LastClose, OpenOpener, CloseOpener};
+static void StopOpener(LibraryBase *) { VYR_StopWork(); }
 
-void VYR_LibSetGLLinkage(void **context, void **tinygl, VYR_ContextSetup setup) {
-  if (!resources->gl.tinygl) resources->gl = {context, tinygl, setup};
-}
-
-void VYR_LibSetExitHook(VYR_ExitHook hook) { resources->exit_hook = hook; }
-
-void VYR_LibExit(int status) {
-  if (resources->exit_hook) resources->exit_hook(status);
-  for (;;) Wait(0);
-}
+const FrameHooks kFrameHooks = {Load, Unload, FirstOpen, LastClose, OpenOpener, CloseOpener, StopOpener};
 
 static constinit const InitTable init = {sizeof(MainBase), kVectors, nullptr, FrameInit};
 extern "C" __attribute__((visibility("default"))) constinit const Resident resident =

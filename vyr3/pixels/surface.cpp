@@ -368,3 +368,11 @@ bool VYR_GetSurfaceClipRect(VYR_Surface *surface, VYR_Rect *rect) {
   if (!valid) return VYR_InvalidSurfaceError();
   return rect || InvalidParameter("rect");
 }
+
+static void VYR_DestroySurfacePropertyValue(void *, void *value) {
+  VYR_DestroySurface(static_cast<VYR_Surface *>(value));
+}
+
+bool VYR_SetSurfaceProperty(VYR_PropertiesID properties, const char *name, VYR_Surface *surface) {
+  return VYR_SetPointerPropertyWithCleanup(properties, name, surface, VYR_DestroySurfacePropertyValue, nullptr);
+}

@@ -121,6 +121,9 @@ VYR_Surface *VYR_DuplicatePixels(int width, int height, VYR_PixelFormat format, 
                                  const void *pixels, int pitch);
 void VYR_UpdateSurfaceLockFlag(VYR_Surface *surface);
 
+// The property owns the surface: destroyed when the property goes, also if it can't be set.
+bool VYR_SetSurfaceProperty(VYR_PropertiesID properties, const char *name, VYR_Surface *surface);
+
 VYR_Surface *VYR_ConvertSurfaceToFormat(VYR_Surface *surface, const VYR_Rect *rect, VYR_PixelFormat format);
 bool VYR_ConvertPixelsAndColorspaceCore(int width, int height, VYR_PixelFormat source_format,
                                         VYR_Colorspace source_colorspace, VYR_PropertiesID source_properties,

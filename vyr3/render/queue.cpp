@@ -141,6 +141,7 @@ bool QueueLines(VYR_Renderer *renderer, const VYR_FPoint *points, int count) {
 
 bool VYR_QueueGeometry(VYR_Renderer *renderer, RenderTexture *texture, const GeometryData &geometry,
                        VYR_TextureAddressMode u_mode, VYR_TextureAddressMode v_mode) {
+  if (!renderer->ops.queue_geometry) return NotSupported();
   VYR_RenderCommand *command = VYR_PrepareDrawCommand(renderer, VYR_RENDER_COMMAND_GEOMETRY, texture);
   if (!command) return false;
   command->data.draw.texture_address_mode_u = u_mode;

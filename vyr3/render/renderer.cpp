@@ -5,8 +5,10 @@
 #include <vyr3/string.h>
 
 #include <cstring>
+#include <span>
 
 #include "base/owner.h"
+#include "core/drivers.h"
 #include "core/hash_table.h"
 #include "core/objects.h"
 #include "events/events_p.h"
@@ -110,40 +112,24 @@ static bool TryDriver(VYR_Renderer *renderer, const VYR_RenderDriver &driver, VY
   return false;
 }
 
-static bool CreateWithAny(VYR_Renderer *renderer, VYR_Window *window, VYR_PropertiesID properties) {
-  for (int i = 0; i < kRenderDrivers.count; ++i) {
-    const VYR_RenderDriver &driver = *kRenderDrivers.drivers[i];
-    if (CanServe(driver, properties) && TryDriver(renderer, driver, window, properties)) return true;
-  }
-  return VYR_SetError("Couldn't find matching render driver");
-}
-
-// names are separated by commas.
-static bool CreateWithNamed(VYR_Renderer *renderer, const char *names, VYR_Window *window,
-                            VYR_PropertiesID properties) {
-  OwnedMemory<char> problem;  // the last driver's; it says more than that none was found
-  for (const char *name = names; *name;) {
-    size_t length = strcspn(name, ",");
-    for (int i = 0; i < kRenderDrivers.count; ++i) {
-      const VYR_RenderDriver &driver = *kRenderDrivers.drivers[i];
-      if (strlen(driver.name) != length || VYR_CompareStringsCaselessBounded(driver.name, name, length)) continue;
-      if (!CanServe(driver, properties)) continue;
-      if (TryDriver(renderer, driver, window, properties)) return true;
-      problem.Reset(VYR_DuplicateString(VYR_GetError()));
-      VYR_LogWarn(VYR_LOG_CATEGORY_RENDER, "Couldn't create renderer %s: %s\n", driver.name, VYR_GetError());
-    }
-    name += length;
-    if (*name) ++name;
-  }
-  return problem ? VYR_SetError("%s", problem.Get()) : VYR_SetError("%s not available", names);
-}
-
+// names are separated by commas; null stands for all drivers.
 static bool CreateForWindow(VYR_Renderer *renderer, VYR_Window *window, const char *names,
                             VYR_PropertiesID properties) {
   if (!names) names = VYR_GetHint("VYR_RENDER_DRIVER");
-  bool created = names && *names ? CreateWithNamed(renderer, names, window, properties)
-                                 : CreateWithAny(renderer, window, properties);
-  if (!created) return names && !*names ? VYR_SetError("%s not available", names) : false;
+  OwnedMemory<char> problem;  // of the last driver that was asked for by name; it says more than that none was found
+  auto create = [&](const VYR_RenderDriver *driver, bool by_name) {
+    if (!CanServe(*driver, properties)) return false;
+    if (TryDriver(renderer, *driver, window, properties)) return true;
+    if (by_name) {
+      problem.Reset(VYR_DuplicateString(VYR_GetError()));
+      VYR_LogWarn(VYR_LOG_CATEGORY_RENDER, "Couldn't create renderer %s: %s\n", driver->name, VYR_GetError());
+    }
+    return false;
+  };
+  if (!TryDrivers(std::span(kRenderDrivers.drivers, size_t(kRenderDrivers.count)), names, create)) {
+    if (problem) return VYR_SetError("%s", problem.Get());
+    return names ? VYR_SetError("%s not available", names) : VYR_SetError("Couldn't find matching render driver");
+  }
   VYR_LogChosenBackend("render", renderer->name);
   return true;
 }

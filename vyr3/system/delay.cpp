@@ -3,7 +3,7 @@
 
 #include "base/pause.h"
 #include "core/debug_trace.h"
-#include "frame/resources.h"
+#include "system/resources_p.h"
 #include "timer_p.h"
 #include "wait_queue_p.h"
 

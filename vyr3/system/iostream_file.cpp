@@ -3,6 +3,7 @@
 // Small reads that follow each other are served from a buffer that is read ahead; writes go to the system at once.
 // Nobody notices the buffer: it ends when the stream moves back, is flushed or written to, when a stream of this opener
 // writes any file, and for good when others can reach the file's handle.
+#include <proto/posix.h>
 #include <vyr3/iostream.h>
 
 #include <algorithm>
@@ -234,6 +235,20 @@ VYR_IOStream *VYR_IOFromBPTR(FileHandle *handle, const char *mode, bool autoclos
   return stream;
 }
 
+static bool AlreadyExists(const char *file) { return VYR_SetError("Failed to open file: '%s' already exists", file); }
+
+// For a file that must not be there yet: makes it, unless it will only be read. Of several who try at once, one
+// succeeds; the others never touch its file. Any other trouble is left to Open.
+static bool CreateNew(const char *file, bool make) {
+  if (make && !posix::mknod(file, 0666)) return true;
+  if (make && errno == EEXIST) return AlreadyExists(file);
+  if (FileLock *lock = Lock(file, ACCESS_READ)) {
+    UnLock(lock);
+    return AlreadyExists(file);
+  }
+  return IoErr() == ERROR_OBJECT_NOT_FOUND || DosError("Failed to open file");  // it may be there
+}
+
 VYR_IOStream *morphos_file_open(const char *file, const char *mode) {
   if (!file || !*file) return InvalidParameter("file"), nullptr;
   if (!mode || !strpbrk(mode, "rwa+")) return InvalidParameter("mode"), nullptr;
@@ -241,14 +256,13 @@ VYR_IOStream *morphos_file_open(const char *file, const char *mode) {
   if (DebugTraceEnabled()) {
     VYR_SYS_DebugTrace(__func__, "filename '%s' mode '%s' accessMode %ld", file, mode, long(access));
   }
-  if (strchr(mode, 'x')) {
-    if (FileLock *lock = Lock(file, ACCESS_READ)) {
-      UnLock(lock);
-      return VYR_SetError("Failed to open file: '%s' already exists", file), nullptr;
-    }
-    if (IoErr() != ERROR_OBJECT_NOT_FOUND) return DosError("Failed to open file"), nullptr;  // it may be there
-  }
+  bool is_new = strchr(mode, 'x'), created = is_new && access != MODE_OLDFILE;
+  if (is_new && !CreateNew(file, created)) return nullptr;
   FileHandle *handle = Open(file, access);
-  if (!handle) return DosError("Failed to open file"), nullptr;
+  if (!handle) {
+    DosError("Failed to open file");
+    if (created) posix::remove(file);
+    return nullptr;
+  }
   return VYR_IOFromBPTR(handle, mode, true);
 }

@@ -1,17 +1,42 @@
-// Locks that are held while in scope. Of the library's own, null is ignored.
+// Locks that are held while in scope, and the order in which they are taken. Of the library's own, null is ignored.
 #pragma once
 #include <proto/exec.h>
 #include <vyr3/mutex.h>
 
+#include "base/lock_order.h"
+
+// From the outermost to the innermost: whoever holds one may take those below it. Most call the application back, which
+// then may only use what comes after them; the public headers say so.
+enum LockRank {
+  kAudioDeviceLock,   // a physical device; its callbacks
+  kAudioStreamLock,   // a stream; its callbacks
+  kAudioCoreLock,     // the tables of devices and streams
+  kEventWatcherLock,  // the filter and the watchers of events
+  kHintLock,          // changes of hints, and the callbacks that hear of them. Reading one takes no such lock.
+  kEventQueueLock,    // the queue; filters that walk along it
+  kPropertyLock,      // a property set; its cleanups, and callbacks that list it
+  kLogLock,           // the log's output
+  kHintValueLock,     // the hints' own property set; no callback runs with it
+  kUnrankedLock = -1  // All others, which aren't checked: most guard one thing of their own. That of starting and
+                      // ending subsystems has no place here, since applications also quit in callbacks.
+};
+
 template <class Lock, void (*Obtain)(Lock *), void (*Release)(Lock *)>
 class Held {
  public:
-  explicit Held(Lock *lock) : lock_(lock) { Obtain(lock); }
-  ~Held() { Release(lock_); }
+  explicit Held(Lock *lock, LockRank rank = kUnrankedLock) : lock_(lock), rank_(rank) {
+    if (rank_ != kUnrankedLock) EnterLock(rank_);
+    Obtain(lock);
+  }
+  ~Held() {
+    Release(lock_);
+    if (rank_ != kUnrankedLock) LeaveLock(rank_);
+  }
   Held(const Held &) = delete;
 
  private:
   Lock *lock_;
+  const LockRank rank_;
 };
 
 using SemaphoreLock = Held<SignalSemaphore, ObtainSemaphore, ReleaseSemaphore>;

@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "base/errors.h"
+#include "core/drivers.h"
 #include "core/objects.h"
 #include "system/filesystem_p.h"
 #include "system/interface_p.h"
@@ -140,21 +141,9 @@ uint64_t VYR_GetStorageSpaceRemaining(VYR_Storage *storage) {
   return storage->iface.space_remaining(storage->userdata);
 }
 
-// Whether a comma-separated list names a driver, whatever its case.
-static bool Names(const char *list, const char *driver) {
-  size_t wanted = strlen(driver);
-  while (*list) {
-    size_t length = strcspn(list, ",");
-    if (length == wanted && !VYR_CompareStringsCaselessBounded(list, driver, length)) return true;
-    list += length;
-    if (*list) ++list;
-  }
-  return false;
-}
-
 // The hint names the drivers that may be used; there is one for each kind of storage.
 struct StorageBootstrap {
-  const char *driver, *hint, *kind, *unavailable;
+  const char *name, *hint, *kind, *unavailable;
 };
 static constexpr StorageBootstrap kTitle = {"generic", "VYR_STORAGE_TITLE_DRIVER", "title_storage",
                                             "No available title storage driver"};
@@ -164,9 +153,10 @@ static constexpr StorageBootstrap kUser = {"generic", "VYR_STORAGE_USER_DRIVER",
 template <class Open>
 static VYR_Storage *OpenWith(const StorageBootstrap &bootstrap, Open open) {
   const char *hint = VYR_GetHint(bootstrap.hint);
-  VYR_Storage *storage = !hint || !*hint || Names(hint, bootstrap.driver) ? open() : nullptr;
-  if (storage)
-    VYR_LogChosenBackend(bootstrap.kind, bootstrap.driver);
+  VYR_Storage *storage = nullptr;
+  const StorageBootstrap *drivers[] = {&bootstrap};
+  if (TryDrivers(drivers, hint, [&](auto *, bool) { return (storage = open()) != nullptr; }))
+    VYR_LogChosenBackend(bootstrap.kind, bootstrap.name);
   else if (hint)
     VYR_SetError("%s not available", hint);
   else

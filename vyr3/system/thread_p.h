@@ -10,6 +10,9 @@ bool VYR_WaitConditionTimeoutNS(VYR_Condition *condition, VYR_Mutex *mutex, int6
 VYR_Thread *VYR_CreateThreadWithStackSize(VYR_ThreadFunction function, const char *name, size_t stack_size,
                                           void *userdata);
 
+// VYR_SetTLS for the library's own values. When a thread ends that the library didn't start, another one may run the
+// destructor.
+bool SetOwnTLS(VYR_TLSID *id, const void *value, VYR_TLSDestructor destructor);
 void VYR_QuitTLSData();
 
 // A thread's error record: two messages in turn, so that a new one may quote the last one.

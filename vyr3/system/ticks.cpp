@@ -5,7 +5,7 @@
 #include <numeric>
 
 #include "frame/opener.h"
-#include "frame/resources.h"
+#include "system/resources_p.h"
 #include "timer_p.h"
 
 // Counts times the ratio are units of time.

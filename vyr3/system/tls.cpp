@@ -8,16 +8,20 @@
 #include "base/errors.h"
 #include "base/owner.h"
 #include "frame/opener.h"
+#include "frame/visitors.h"
+#include "lock_p.h"
 #include "thread_p.h"
 
 struct Slot {
   void *value;
   VYR_TLSDestructor destructor;
+  bool ours;  // any thread may run the destructor
 };
 
-// What one thread stores. Only that thread touches its slots.
+// What one thread stores. Only that thread touches its slots, as long as it lives.
 struct ThreadStorage {
   VYR_ThreadID thread;
+  Visitor *visitor;  // tells whether it does; may be null
   ThreadStorage *next;
   int count;
   Slot *slots;
@@ -29,7 +33,8 @@ struct TLSState {
 
   VYR_ReallocateFunction reallocate;
   VYR_FreeFunction release;
-  uint64_t opened;  // when: tells this opener from a later one at the same address
+  uint64_t opened;     // when: tells this opener from a later one at the same address
+  VYR_ThreadID owner;  // the thread that opened the library; it is there until it closes it
   SignalSemaphore lock;
   ThreadStorage *threads = nullptr;  // guarded by lock
   VYR_AtomicInt last_id = {0};
@@ -45,33 +50,70 @@ static PerOpener<TLSState> tls;
 struct Found {
   const TLSState *state;
   uint64_t opened;
+  const Visitor *visitor;
   ThreadStorage *storage;
 };
 static constinit thread_local Found found __attribute__((tls_model("initial-exec"))) = {};
 
+static bool IsAbandoned(const ThreadStorage *storage) {
+  return storage->visitor && storage->visitor->gone && storage->thread != tls->owner;
+}
+
 static ThreadStorage **FindLocked(VYR_ThreadID thread) {
   ThreadStorage **link = &tls->threads;
-  while (*link && (*link)->thread != thread) link = &(*link)->next;
+  while (*link && ((*link)->thread != thread || IsAbandoned(*link))) link = &(*link)->next;
   return link;
 }
 
 static ThreadStorage *FindStorage() {
   const TLSState *state = &*tls;
-  if (found.state == state && found.opened == state->opened) return found.storage;
+  if (found.state == state && found.opened == state->opened && found.visitor == this_visitor) return found.storage;
   ObtainSemaphore(&tls->lock);
-  found = {state, state->opened, *FindLocked(VYR_GetCurrentThreadID())};
+  found = {state, state->opened, this_visitor, *FindLocked(VYR_GetCurrentThreadID())};
   ReleaseSemaphore(&tls->lock);
   return found.storage;
+}
+
+static void FreeStorage(ThreadStorage *storage) {
+  LetGo(storage->visitor);
+  tls->release(storage->slots);
+  tls->release(storage);
+}
+
+static ThreadStorage *TakeAbandoned() {
+  SemaphoreLock lock(&tls->lock);
+  for (ThreadStorage **link = &tls->threads; *link; link = &(*link)->next) {
+    ThreadStorage *storage = *link;
+    if (!IsAbandoned(storage)) continue;
+    *link = storage->next;
+    return storage;
+  }
+  return nullptr;
+}
+
+// Threads that the library didn't start may have ended without VYR_CleanupTLS. The application's values stay: only it
+// knows which thread may destroy them.
+static void FreeAbandoned() {
+  while (ThreadStorage *storage = TakeAbandoned()) {
+    for (int i = 0; i < storage->count; ++i) {
+      const Slot &slot = storage->slots[i];
+      if (slot.ours && slot.value) slot.destructor(slot.value);
+    }
+    FreeStorage(storage);
+  }
 }
 
 static ThreadStorage *AddStorage() {
   auto *storage = static_cast<ThreadStorage *>(tls->reallocate(nullptr, sizeof(ThreadStorage)));
   if (!storage) return nullptr;
+  Visitor *visitor = HoldThisVisitor();
   ObtainSemaphore(&tls->lock);
-  *storage = {VYR_GetCurrentThreadID(), tls->threads, 0, nullptr};
+  *storage = {VYR_GetCurrentThreadID(), visitor, tls->threads, 0, nullptr};
   tls->threads = storage;
   ReleaseSemaphore(&tls->lock);
-  return found.storage = storage;
+  found = {&*tls, tls->opened, this_visitor, storage};
+  FreeAbandoned();
+  return storage;
 }
 
 static bool Grow(ThreadStorage *storage, int count) {
@@ -92,12 +134,12 @@ static int NumberOf(VYR_TLSID *id) {
   return number;
 }
 
-static bool Store(VYR_TLSID *id, const void *value, VYR_TLSDestructor destructor) {
+static bool Store(VYR_TLSID *id, const void *value, VYR_TLSDestructor destructor, bool ours) {
   int number = NumberOf(id);
   ThreadStorage *storage = FindStorage();
   if (!storage && !(storage = AddStorage())) return false;
   if (number > storage->count && !Grow(storage, number + 3)) return false;
-  storage->slots[number - 1] = {const_cast<void *>(value), destructor};
+  storage->slots[number - 1] = {const_cast<void *>(value), destructor, ours};
   return true;
 }
 
@@ -110,7 +152,11 @@ void *VYR_GetTLS(VYR_TLSID *id) {
 
 bool VYR_SetTLS(VYR_TLSID *id, const void *value, VYR_TLSDestructor destructor) {
   if (!id) return InvalidParameter("id");
-  return Store(id, value, destructor) || VYR_SetOutOfMemoryError();
+  return Store(id, value, destructor, false) || VYR_SetOutOfMemoryError();
+}
+
+bool SetOwnTLS(VYR_TLSID *id, const void *value, VYR_TLSDestructor destructor) {
+  return Store(id, value, destructor, true) || VYR_SetOutOfMemoryError();
 }
 
 // Empties the slots in order. A destructor may fill some again: true when there may be more to do.
@@ -122,11 +168,6 @@ static bool RunDestructors(ThreadStorage *storage) {
     if (slot.destructor) slot.destructor(slot.value), ran = true;
   }
   return ran;
-}
-
-static void FreeStorage(ThreadStorage *storage) {
-  tls->release(storage->slots);
-  tls->release(storage);
 }
 
 void VYR_CleanupTLS() {
@@ -141,7 +182,10 @@ void VYR_CleanupTLS() {
   FreeStorage(storage);
 }
 
-void VYR_QuitTLSData() { VYR_CleanupTLS(); }
+void VYR_QuitTLSData() {
+  FreeAbandoned();
+  VYR_CleanupTLS();
+}
 
 static void DestroyErrorRecord(void *value) {
   auto *record = static_cast<ErrorRecord *>(value);
@@ -156,7 +200,7 @@ ErrorRecord *VYR_GetErrorBuffer(bool create) {
   record = static_cast<ErrorRecord *>(tls->reallocate(nullptr, sizeof(ErrorRecord)));
   if (!record) return &tls->spare_record;
   *record = {{}, 0, tls->reallocate, tls->release};
-  if (Store(&tls->error_id, record, DestroyErrorRecord)) return record;
+  if (Store(&tls->error_id, record, DestroyErrorRecord, true)) return record;
   tls->release(record);
   return &tls->spare_record;
 }
@@ -165,10 +209,11 @@ TLSState::TLSState() {
   VYR_GetOriginalMemoryFunctions(nullptr, nullptr, &reallocate, &release);
   InitSemaphore(&lock);
   ReadCPUClock(&opened);
+  owner = VYR_GetCurrentThreadID();
 }
 
-// Threads that the library didn't start may have left without VYR_CleanupTLS. Their values are not ours to destroy,
-// but for the error record.
+// Threads that still live, or whose end nobody could tell. Of what they store only the error record can be destroyed
+// now.
 TLSState::~TLSState() {
   while (ThreadStorage *storage = threads) {
     threads = storage->next;

@@ -4,7 +4,7 @@
 #include <proto/openurl.h>
 
 #include "base/errors.h"
-#include "frame/resources.h"
+#include "system/resources_p.h"
 
 bool VYR_OpenURL(const char *url) {
   if (!url) return InvalidParameter("url");

@@ -1,7 +1,7 @@
 // Waiting threads. Each lays a message into the queue, and is served when that is replied. Any thread.
 #include "wait_queue_p.h"
 
-#include "frame/resources.h"
+#include "system/resources_p.h"
 #include "timer_p.h"
 
 static constexpr int kBorrowedSignal = 4;  // serves a task that has no signal left

@@ -9,7 +9,7 @@
 
 #include "base/errors.h"
 #include "base/owner.h"
-#include "frame/resources.h"
+#include "system/resources_p.h"
 
 static constexpr uint32_t kUsualStack = 1 << 20;
 static constexpr uint32_t kWorkerStack = 1 << 15;  // what the pool's tasks have

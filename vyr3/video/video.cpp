@@ -149,10 +149,3 @@ static bool SuspendScreenSaver(bool suspend) {
 bool VYR_ScreenSaverEnabled() { return !video->device || !video->device->suspend_screensaver; }
 bool VYR_EnableScreenSaver() { return SuspendScreenSaver(false); }
 bool VYR_DisableScreenSaver() { return SuspendScreenSaver(true); }
-
-bool VYR_ReportUnsupportedA() { return NotSupported(); }
-bool VYR_ReportUnsupportedB() { return NotSupported(); }
-bool VYR_ReportUnsupportedC() { return NotSupported(); }
-bool VYR_ReportUnsupportedD() { return NotSupported(); }
-bool VYR_ReportUnsupportedE() { return NotSupported(); }
-int VYR_ReportUnsupportedIndex() { return NotSupported(), -1; }

@@ -2,7 +2,7 @@
 // ways to ask for attention. The video thread.
 #include <vyr3/surface.h>
 
-#include "core/properties_p.h"
+#include "pixels/surface_p.h"
 #include "events/events_p.h"
 #include "events/window_ref_p.h"
 #include "window_p.h"

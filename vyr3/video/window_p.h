@@ -1,6 +1,5 @@
 // Windows, for drivers and the rest of the video core. The video thread.
 #pragma once
-#include <vyr3/utf8.h>
 
 #include "video/video_p.h"
 
@@ -87,13 +86,3 @@ struct WindowRendering {
   void (*end_renderer)(VYR_Renderer *renderer);
 };
 extern const WindowRendering kWindowRendering;
-
-// Keeps the message of what failed while the clean-up sets others.
-class ErrorKeeper {
- public:
-  ErrorKeeper() { VYR_CopyUTF8Bounded(text_, VYR_GetError(), sizeof text_); }
-  ~ErrorKeeper() { VYR_SetError("%s", text_); }
-
- private:
-  char text_[1024];
-};

@@ -187,6 +187,12 @@ enum : uint32_t { MM_Query3DSupport = 0x402 };    // (pixel format, uint32_t *re
 enum : uint32_t { MSQ3D_HARDWARE = 3 };
 enum : uint32_t { DMA_ModeID = 0x80000001, DMA_PixelFormat = 0x80000007 };
 
+// For es_Flags: the buttons that Return and Escape press, counted from the left, from 1 on. 0 leaves it to the system:
+// Return the leftmost, Escape the rightmost.
+constexpr uint32_t EasyRequestKeys(int enter, int escape) {
+  return (enter < 0x100 ? uint32_t(enter) : 0) | (escape < 0x100 ? uint32_t(escape) : 0) << 8;
+}
+
 struct EasyStruct {
   uint32_t es_StructSize = sizeof(EasyStruct), es_Flags = 0;
   const char *es_Title = nullptr;

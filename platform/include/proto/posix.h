@@ -46,7 +46,8 @@ int lstat(const char *path, FileStatus *status);  // of a link itself
 int access(const char *path, int mode);           // kMayWrite
 int chmod(const char *path, uint32_t mode);
 int mkdir(const char *path, uint32_t mode);
-int remove(const char *path);  // a file or an empty directory
+int mknod(const char *path, uint32_t mode);  // a new, empty file; never one that is there
+int remove(const char *path);                // a file or an empty directory
 int rename(const char *from, const char *to);
 char *getcwd(char *buffer, size_t size);
 const char *strerror(int error);  // text for good, any thread

@@ -6,7 +6,7 @@
 
 #include <control_exec.h>
 
-#include "frame/resources.h"
+#include "system/resources_p.h"
 #include "frame/vectors.h"
 #include "link/call.h"
 

@@ -98,3 +98,13 @@ TEST_F(Drivers, ArePacedOnlyWhileTheyCannotWait) {
     EXPECT_EQ(renderer->simulate_vsync, vsync == 1);
   }
 }
+
+// A driver with neither rectangles nor triangles once crashed the first program that filled one.
+TEST_F(Drivers, RefuseWhatTheyCannotDraw) {
+  VYR_Renderer *renderer = VYR_CreateRenderer(window, "triangles");
+  ASSERT_TRUE(renderer);
+  renderer->ops.queue_geometry = nullptr;
+  VYR_FRect rect = {1, 2, 3, 4};
+  EXPECT_FALSE(VYR_RenderFillRect(renderer, &rect));
+  EXPECT_STREQ(VYR_GetError(), "That operation is not supported");
+}

@@ -6,7 +6,7 @@
 
 #include <atomic>
 
-#include "frame/resources.h"
+#include "system/resources_p.h"
 #include "system/thread_p.h"
 #include "system/timer_p.h"
 

@@ -13,7 +13,7 @@
 #include "base/bytes.h"
 #include "base/owner.h"
 #include "core/debug_trace.h"
-#include "frame/resources.h"
+#include "system/resources_p.h"
 
 #define AHI_TRACE(...) (DebugTraceEnabled() ? VYR_SYS_DebugTrace(__func__, __VA_ARGS__) : void())
 

@@ -1,12 +1,6 @@
 // The compressor behind PNG files.
 #include "compress.h"
 
-#include <algorithm>
-
-#include "base/bytes.h"
-
-#ifdef VYR_HAS_ZLIB
-
 static void *Allocate(void *, unsigned count, unsigned size) { return VYR_AllocateZeroedMemory(count, size); }
 static void Free(void *, void *memory) { VYR_FreeMemory(memory); }
 
@@ -41,57 +35,3 @@ bool Compressor::Finish() {
   Run(Z_FINISH);
   return !failed_;
 }
-
-#else
-
-Compressor::Compressor(List<uint8_t> *output) : output_(output) {
-  output_->Push(0x78);
-  output_->Push(0x01);
-}
-Compressor::~Compressor() = default;
-
-void Compressor::Store(bool last) {
-  uint8_t header[5] = {last};
-  WriteU16LE(header + 1, uint16_t(filled_));
-  WriteU16LE(header + 3, uint16_t(~filled_));
-  output_->Append(header, 5);
-  output_->Append(block_, filled_);
-  filled_ = 0;
-}
-
-void Compressor::AddToSum(const uint8_t *data, size_t size) {
-  constexpr size_t kMost = 5552;  // before the sums outgrow their 32 bits
-  uint32_t low = sum_ & 0xFFFF, high = sum_ >> 16;
-  while (size) {
-    size_t part = std::min(size, kMost);
-    for (size_t i = 0; i < part; ++i) high += low += data[i];
-    low %= 65521;
-    high %= 65521;
-    data += part;
-    size -= part;
-  }
-  sum_ = high << 16 | low;
-}
-
-void Compressor::Add(const void *data, size_t size) {
-  auto *from = static_cast<const uint8_t *>(data);
-  AddToSum(from, size);
-  while (size) {
-    if (filled_ == sizeof block_) Store(false);
-    size_t part = std::min(size, sizeof block_ - filled_);
-    memcpy(block_ + filled_, from, part);
-    filled_ += part;
-    from += part;
-    size -= part;
-  }
-}
-
-bool Compressor::Finish() {
-  Store(true);
-  uint8_t sum[4];
-  WriteU32BE(sum, sum_);
-  output_->Append(sum, 4);
-  return !failed_;
-}
-
-#endif

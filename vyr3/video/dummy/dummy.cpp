@@ -5,7 +5,7 @@
 #include <vyr3/string.h>
 
 #include "base/owner.h"
-#include "core/properties_p.h"
+#include "pixels/surface_p.h"
 #include "events/events_p.h"
 #include "events/mouse_p.h"
 #include "frame/opener.h"

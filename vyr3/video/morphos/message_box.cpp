@@ -8,7 +8,7 @@
 
 #include "base/numbers.h"
 #include "base/owner.h"
-#include "frame/resources.h"
+#include "system/resources_p.h"
 #include "morphos_p.h"
 
 static char *ToSystem(const char *text) { return MOS_ConvertFromUTF8(text, MIBENUM_UTF8, MIBENUM_SYSTEM); }
@@ -46,10 +46,19 @@ class ButtonTexts {
   size_t length_ = 0;
 };
 
-static int Ask(Window *win, const char *title, const char *buttons, const char *message) {
+// The first button with this mark, counted from 1; 0: none.
+static int FindMarked(const VYR_MessageBoxData *data, uint32_t mark) {
+  for (int i = 0; i < data->numbuttons; ++i) {
+    if (data->buttons[i].flags & mark) return i + 1;
+  }
+  return 0;
+}
+
+static int Ask(Window *win, const char *title, const char *buttons, const char *message, uint32_t keys) {
   const uintptr_t parameters[] = {uintptr_t(message)};
-  if (!win) return MUI_RequestA(nullptr, nullptr, 0, title, buttons, "%s", parameters);
+  if (!win) return MUI_RequestA(nullptr, nullptr, keys, title, buttons, "%s", parameters);
   EasyStruct request;
+  request.es_Flags = keys;
   request.es_Title = title;
   request.es_TextFormat = "%s";
   request.es_GadgetFormat = buttons;
@@ -67,7 +76,9 @@ bool MOS_ShowMessageBox(const VYR_MessageBoxData *data, int *button) {
   for (int i = 0; i < data->numbuttons; ++i) {
     if (!buttons.Add(data->buttons[i])) return false;
   }
-  int chosen = Ask(win, title.Get(), buttons.Get(), message.Get());
+  const uint32_t keys = EasyRequestKeys(win ? FindMarked(data, VYR_MESSAGEBOX_BUTTON_RETURNKEY_DEFAULT) : 0,
+                                        FindMarked(data, VYR_MESSAGEBOX_BUTTON_ESCAPEKEY_DEFAULT));
+  int chosen = Ask(win, title.Get(), buttons.Get(), message.Get(), keys);
   int index = chosen ? chosen - 1 : data->numbuttons - 1;
   *button = index >= 0 && index < data->numbuttons ? data->buttons[index].buttonID : -1;
   return true;

@@ -7,7 +7,7 @@
 #include <iterator>
 
 #include "events/keyboard_p.h"
-#include "frame/resources.h"
+#include "system/resources_p.h"
 #include "morphos_p.h"
 
 // The mouse.

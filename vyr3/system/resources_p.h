@@ -5,7 +5,7 @@
 #include <proto/timer.h>
 #include <vyr3/init.h>
 
-#include "library.h"
+#include "frame/library.h"
 
 // The bases of the system's libraries and devices. All openers share them; those marked optional may be null.
 struct MainBase : LibraryBase {

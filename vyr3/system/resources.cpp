@@ -1,6 +1,10 @@
 // The timer request and the thread pool of one opener. Any of its threads may open the pool; its main
 // thread closes it.
-#include "frame/resources.h"
+#include "resources_p.h"
+
+#include <vyr3/frame.h>
+
+PerOpener<OpenerResources> resources;
 
 static void ForgetTimer() {
   DeleteMsgPort(resources->timer.reply_port);
@@ -46,4 +50,15 @@ void VYR_CloseThreadPool() {
   resources->pool = nullptr;
   CloseLibrary(resources->pool_library);
   resources->pool_library = nullptr;
+}
+
+void VYR_LibSetGLLinkage(void **context, void **tinygl, VYR_ContextSetup setup) {
+  if (!resources->gl.tinygl) resources->gl = {context, tinygl, setup};
+}
+
+void VYR_LibSetExitHook(VYR_ExitHook hook) { resources->exit_hook = hook; }
+
+void VYR_LibExit(int status) {
+  if (resources->exit_hook) resources->exit_hook(status);
+  for (;;) Wait(0);
 }

@@ -1,0 +1,39 @@
+// Areas, frames and texts in the pixels of windows and screens. Drawing happens under pixels_lock; any thread may
+// measure texts at any time.
+//
+// Texts are UTF-8. The layer has its own letters for Latin, Greek, Cyrillic and the usual signs; others come from the
+// machine's fonts, and are a box where it has none.
+#pragma once
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/graphics/graphics_p.h"
+
+inline namespace morphos {
+
+struct Canvas {
+  const BitMap *bitmap;
+  Area clip;
+};
+void FillArea(const Canvas &canvas, const Area &area, uint32_t color);
+void DrawFrame(const Canvas &canvas, const Area &area, uint32_t light, uint32_t dark);  // one pixel inside the area
+
+constexpr int kTextHeight = 15;
+void DrawString(const Canvas &canvas, int x, int y, std::string_view text, uint32_t color);  // y: the line's top
+int StringWidth(std::string_view text);
+size_t FitString(std::string_view text, int width);           // how many bytes of it are not wider
+std::string ShortenString(std::string_view text, int width);  // what doesn't fit becomes an ellipsis
+// Breaks at the ends of lines and between words, and within a word that is wider. The lines are parts of the text.
+std::vector<std::string_view> WrapString(std::string_view text, int width);
+
+// A letter's picture: alpha from 0 to 15 a pixel.
+struct Glyph {
+  int advance = 0, left = 0, top = 0;  // top: above the base line
+  int width = 0, height = 0;
+  std::string_view pixels;
+};
+// From the machine's fonts, in pixels of this height. Null when none has it.
+const Glyph *FindHostGlyph(uint32_t character, int size);
+
+}  // namespace morphos

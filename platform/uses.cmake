@@ -1,0 +1,6 @@
+# Behind the system's own libraries.
+vyr_package(LIBPNG libpng "no png.library")
+vyr_opened(libX11.so.6 "no windows on the desktop")
+vyr_opened(libXext.so.6 "slower windows on the desktop")
+vyr_opened(libxkbcommon.so.0 "no composed characters")
+vyr_opened(libasound.so.2 "no sound")
