@@ -1,0 +1,31 @@
+// vyr3_mixer.library: what the system loads, and the libraries that it opens. Called one at a time.
+#include <vyr3_mixer.h>
+
+#include "frame/library.h"
+#include "link/satellite.h"
+
+extern const Vector kVectors[];
+
+namespace {
+struct MixerBase : LibraryBase {
+  Library *dos;
+};
+
+constexpr Wanted<MixerBase> kSystem[] = {{"dos.library", 36, true, &MixerBase::dos}};
+
+bool Load(LibraryBase *shared) { return OpenLibraries(kSystem, static_cast<MixerBase *>(shared)); }
+void Unload(LibraryBase *shared) { CloseLibraries(kSystem, static_cast<MixerBase *>(shared)); }
+bool FirstOpen(LibraryBase *) { return true; }
+void LastClose(LibraryBase *) {}
+bool OpenOpener(LibraryBase *) { return OpenMainLibrary(400); }
+void CloseOpener(LibraryBase *) { CloseMainLibrary(); }
+void Stop(LibraryBase *) {}
+}  // namespace
+
+const FrameHooks kFrameHooks = {Load, Unload, FirstOpen, LastClose, OpenOpener, CloseOpener, Stop};
+
+int MIX_Version() { return 3003000; }
+
+static constinit const InitTable init = {sizeof(MixerBase), kVectors, nullptr, FrameInit};
+extern "C" __attribute__((visibility("default"))) constinit const Resident resident =
+    MakeResident(&resident, "vyr3_mixer.library", "$VER: vyr3_mixer.library 3.300 (1.12.2026)", 3, 300, &init);

@@ -1,0 +1,20 @@
+// What sound files tell about themselves, as properties of their audio.
+#pragma once
+#include <vyr3_mixer.h>
+
+#include "window.h"
+
+// A loop that a file asks for; in frames.
+struct MIX_LoopInfo {
+  int64_t start, end, length;
+  int64_t count;  // repetitions; -1 for ever
+  bool active;
+};
+
+// Reads the tags before and behind the sound, and narrows the window to what lies between them. io is the window's
+// stream; it is left anywhere. False when nothing could be read.
+bool MIX_ReadMetadataTags(VYR_IOStream *io, VYR_PropertiesID props, MIX_Window *window);
+
+// Comments of the form NAME=value. Also finds the loop.
+void MIX_ReadVorbisComments(VYR_PropertiesID props, int rate, const char *vendor, const char *const *comments,
+                            int count, MIX_LoopInfo *loop);

@@ -1,0 +1,24 @@
+// A stream that shows a part of another one. One user at a time.
+#pragma once
+#include <vyr3/iostream.h>
+
+#include "frame/opener.h"
+
+struct MIX_Window {
+  Opener *opener;  // first, for OwnCallback
+  VYR_IOStream *parent;
+  int64_t start, length;  // in the parent
+  int64_t position;       // in the window
+};
+
+// Shows the parent from its place to its end; null with an error. The record must outlive the stream; closing that
+// leaves the parent open.
+VYR_IOStream *MIX_OpenWindowStream(MIX_Window *window, VYR_IOStream *parent);
+
+// Shows another part from now on; the window's position is then its start. False with an error.
+bool MIX_MoveWindow(MIX_Window *window, int64_t start, int64_t length);
+
+// The bytes of a stream that lies in memory; null for others.
+void *MIX_GetIOStreamMemory(VYR_IOStream *io, size_t *size);
+// The same, but other streams are read whole; then owned is true, and the bytes are to be freed.
+void *MIX_LoadIOStreamMemory(VYR_IOStream *io, size_t *size, bool *owned);
