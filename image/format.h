@@ -15,7 +15,7 @@ struct ImageFormat {
   const char *why_not;               // the error when save is null, if there is more to say than "unsupported"
   const AnimationFormat *animation;  // animation.h; null: its files hold one picture
 };
-extern const ImageFormat kAVIFFormat, kBMPFormat, kJXLFormat, kPNGFormat;
+extern const ImageFormat kAVIFFormat, kBMPFormat, kJXLFormat, kPNGFormat, kSVGFormat;
 
 // In the order in which they are tried; the list ends with null.
 extern const ImageFormat *const kImageFormats[];

@@ -30,12 +30,17 @@ bool IMG_IsAVIF(VYR_IOStream *source);
 bool IMG_IsBMP(VYR_IOStream *source);
 bool IMG_IsJXL(VYR_IOStream *source);
 bool IMG_IsPNG(VYR_IOStream *source);
+bool IMG_IsSVG(VYR_IOStream *source);
 
 /* One format alone. The stream stays open, wherever reading ended. This library is built without AVIF and JXL. */
 VYR_Surface *IMG_LoadAVIFFromStream(VYR_IOStream *source);
 VYR_Surface *IMG_LoadBMPFromStream(VYR_IOStream *source);
 VYR_Surface *IMG_LoadJXLFromStream(VYR_IOStream *source);
 VYR_Surface *IMG_LoadPNGFromStream(VYR_IOStream *source);
+VYR_Surface *IMG_LoadSVGFromStream(VYR_IOStream *source);
+
+/* An SVG drawing scaled to fit into width and height pixels, its proportions kept. Of 0, only the other counts. */
+VYR_Surface *IMG_LoadSizedSVGFromStream(VYR_IOStream *source, int width, int height);
 
 /* Saves a picture in the format that the file's ending, or type, names. False with an error. */
 bool IMG_Save(VYR_Surface *surface, const char *file);

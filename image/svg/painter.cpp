@@ -1,0 +1,217 @@
+// Paints polygons: five lines a row of pixels, each with exact ends. One thread a picture.
+#include "painter.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "base/bytes.h"
+
+constexpr int kLines = 5, kLineWeight = 51;  // together 255
+constexpr size_t kBeyond = 10;               // a row's cover reaches 2 pixels beyond it, and is read 8 at a time
+
+bool IMG_SVGRasterizer::Start(uint8_t *pixels, int width, int height) {
+  pixels_ = pixels;
+  width_ = width;
+  height_ = height;
+  if (!cover_.Reserve(size_t(width) + kBeyond) || !starts_.Reserve(size_t(height) * kLines)) return false;
+  memset(cover_.Data(), 0, size_t(width) + kBeyond);
+  for (int line = 0; line < height * kLines; ++line) starts_.Push(-1);
+  first_line_ = height * kLines;
+  return true;
+}
+
+void IMG_SVGRasterizer::AddEdge(Point a, Point b) {
+  int direction = a.y < b.y ? 1 : -1;
+  if (direction < 0) std::swap(a, b);
+  double top = double(a.y) * kLines, bottom = double(b.y) * kLines, limit = double(height_) * kLines;
+  if (!(bottom > 0.5 && top < limit)) return;
+  // A line lies in the middle of its height.
+  int first = int(ceil(std::max(top, 0.0) - 0.5)), last = int(ceil(std::min(bottom, limit) - 0.5));
+  if (first >= last) return;
+  double slope = (double(b.x) - a.x) / (bottom - top), x = a.x + slope * (first + 0.5 - top);
+  constexpr double kScale = 4294967296.0, kFar = 1 << 28;
+  edges_.Push({int64_t(std::clamp(x, -kFar, kFar) * kScale), int64_t(std::clamp(slope, -kFar, kFar) * kScale), last,
+               direction, starts_[first]});
+  if (edges_.Failed()) return;
+  starts_[first] = int32_t(edges_.Count() - 1);
+  first_line_ = std::min(first_line_, first);
+  end_line_ = std::max(end_line_, last);
+}
+
+// Those that go on, each moved by its step, and those that start here; from left to right. False without memory.
+bool IMG_SVGRasterizer::NextLine(int line) {
+  size_t kept = 0;
+  for (Edge &edge : active_) {
+    if (edge.last <= line) continue;
+    edge.x += edge.step;
+    active_[kept++] = edge;
+  }
+  while (active_.Count() > kept) active_.Pop();
+  for (int32_t next = starts_[line]; next >= 0; next = edges_[next].next) active_.Push(edges_[next]);
+  starts_[line] = -1;
+
+  // They are nearly in order; when they aren't, moving one at a time would take too long.
+  size_t moves = active_.Count() * 8 + 64;
+  for (size_t i = 1; i < active_.Count(); ++i) {
+    if (active_[i - 1].x <= active_[i].x) continue;
+    Edge edge = active_[i];
+    size_t place = i;
+    for (; place > 0 && active_[place - 1].x > edge.x; --place) active_[place] = active_[place - 1];
+    active_[place] = edge;
+    if (i - place < moves) {
+      moves -= i - place;
+      continue;
+    }
+    std::sort(active_.begin(), active_.end(), [](const Edge &a, const Edge &b) { return a.x < b.x; });
+    break;
+  }
+  return !active_.Failed();
+}
+
+void IMG_SVGRasterizer::CoverLine(bool even_odd) {
+  int winding = 0;
+  int64_t start = 0;
+  for (const Edge &edge : active_) {
+    int before = winding;
+    winding = even_odd ? !winding : winding + edge.direction;
+    if (!before) start = edge.x;
+    if (!winding) IMG_SVGFillScanline(start, edge.x);
+  }
+}
+
+// Only differences are noted, so that a wide span costs no more than a narrow one. They may wrap: their sums don't.
+void IMG_SVGRasterizer::IMG_SVGFillScanline(int64_t from, int64_t to) {
+  constexpr int64_t kHalf = 1 << 21;  // to 10 bits behind the point
+  int64_t limit = int64_t(width_) << 10;
+  int start = int(std::clamp<int64_t>((from + kHalf) >> 22, 0, limit));
+  int end = int(std::clamp<int64_t>((to + kHalf) >> 22, 0, limit));
+  if (start >= end) return;
+  int first = start >> 10, last = end >> 10;
+  low_ = std::min(low_, first);
+  high_ = std::max(high_, last);
+  uint8_t *cover = cover_.Data();
+  if (first == last) {
+    int part = (end - start) * kLineWeight >> 10;
+    cover[first] += uint8_t(part);
+    cover[first + 1] -= uint8_t(part);
+    return;
+  }
+  int first_part = (1024 - (start & 1023)) * kLineWeight >> 10, last_part = (end & 1023) * kLineWeight >> 10;
+  cover[first] += uint8_t(first_part);
+  cover[first + 1] += uint8_t(kLineWeight - first_part);
+  cover[last] -= uint8_t(kLineWeight - last_part);
+  cover[last + 1] -= uint8_t(last_part);
+}
+
+// -- Pixels: four bytes in lanes of 16 bits --
+
+static uint64_t Spread(uint32_t pixel) {
+  uint64_t lanes = (pixel | uint64_t(pixel) << 16) & 0x0000FFFF0000FFFF;
+  return (lanes | lanes << 8) & 0x00FF00FF00FF00FF;
+}
+static uint32_t Pack(uint64_t lanes) {
+  lanes = (lanes | lanes >> 8) & 0x0000FFFF0000FFFF;
+  return uint32_t(lanes | lanes >> 16);
+}
+// Each lane times factor / 255.
+static uint64_t Scale(uint64_t lanes, uint32_t factor) {
+  lanes = lanes * factor + 0x0001000100010001;
+  return (lanes + ((lanes >> 8) & 0x00FF00FF00FF00FF)) >> 8 & 0x00FF00FF00FF00FF;
+}
+static uint32_t Div255(uint32_t value) { return (value + 1) * 257 >> 16; }
+
+static void PaintRun(uint8_t *to, int count, const uint8_t *color, uint32_t cover) {
+  uint32_t alpha = Div255(cover * color[3]);
+  uint8_t opaque[4] = {color[0], color[1], color[2], 255};
+  uint64_t source = Scale(Spread(LoadWord<uint32_t>(opaque)), alpha);
+  uint32_t packed = Pack(source);
+  if (alpha == 255) {
+    for (int i = 0; i < count; ++i) StoreWord(to + i * 4, packed);
+  } else if (alpha) {
+    for (int i = 0; i < count; ++i, to += 4) {
+      uint32_t under = LoadWord<uint32_t>(to);
+      StoreWord(to, under ? Pack(source + Scale(Spread(under), 255 - alpha)) : packed);
+    }
+  }
+}
+
+static void PaintGradient(uint8_t *to, int x, int y, int count, const IMG_SVGBrush &brush, uint32_t cover) {
+  const Transform &t = brush.transform;
+  for (int i = 0; i < count; ++i) {
+    Point place = Map(t, {float(x + i), float(y)});
+    float part = (brush.type == IMG_SVGBrush::kAlongY ? place.y : Length(place)) * 255;
+    PaintRun(to + i * 4, 1, brush.colors[part > 0 ? part < 255 ? int(part) : 255 : 0], cover);
+  }
+}
+
+void IMG_SVGRasterizer::PaintRow(int y, const IMG_SVGBrush &brush) {
+  uint8_t *row = pixels_ + size_t(y) * width_ * 4, cover = 0;
+  int end = std::min(high_ + 1, width_);
+  for (int x = low_, next; x < end; x = next) {
+    cover = uint8_t(cover + cover_[x]);
+    cover_[x] = 0;
+    for (next = x + 1; next < end && !LoadWord<uint64_t>(&cover_[next]);) next += 8;
+    while (next < end && !cover_[next]) ++next;
+    next = std::min(next, end);
+    if (!cover) continue;
+    if (brush.type == IMG_SVGBrush::kPlain)
+      PaintRun(row + x * 4, next - x, brush.colors[0], cover);
+    else
+      PaintGradient(row + x * 4, x, y, next - x, brush, cover);
+  }
+  cover_[end] = cover_[end + 1] = 0;
+}
+
+bool IMG_SVGRasterizer::Fill(const IMG_SVGBrush &brush, bool even_odd) {
+  bool done = !edges_.Failed();
+  low_ = width_, high_ = 0;
+  for (int line = first_line_; line < end_line_; ++line) {
+    if (!done) {
+      starts_[line] = -1;
+      continue;
+    }
+    done = NextLine(line);
+    CoverLine(even_odd);
+    if (line % kLines != kLines - 1 && line + 1 < end_line_) continue;
+    if (low_ <= high_) PaintRow(line / kLines, brush);
+    low_ = width_, high_ = 0;
+  }
+  first_line_ = height_ * kLines;
+  end_line_ = 0;
+  edges_.Clear();
+  active_.Clear();
+  return done;
+}
+
+// -- The end --
+
+// Transparent pixels take the colour of their neighbours, so that a scaled picture has no dark rim.
+static void Defringe(uint8_t *pixel, int x, int y, int width, int height) {
+  int sum[3] = {}, count = 0;
+  auto add = [&](ptrdiff_t offset) {
+    const uint8_t *neighbour = pixel + offset * 4;
+    if (!neighbour[3]) return;
+    for (int i = 0; i < 3; ++i) sum[i] += neighbour[i];
+    ++count;
+  };
+  if (x > 0) add(-1);
+  if (x + 1 < width) add(1);
+  if (y > 0) add(-width);
+  if (y + 1 < height) add(width);
+  for (int i = 0; i < 3 && count; ++i) pixel[i] = uint8_t(sum[i] / count);
+}
+
+void IMG_SVGRasterizer::Finish() {
+  size_t count = size_t(width_) * height_;
+  for (uint8_t *pixel = pixels_, *end = pixels_ + count * 4; pixel < end; pixel += 4) {
+    uint32_t alpha = pixel[3];
+    if (!alpha || alpha == 255) continue;
+    for (int i = 0; i < 3; ++i) pixel[i] = uint8_t(pixel[i] * 255 / alpha);
+  }
+  uint8_t *pixel = pixels_;
+  for (int y = 0; y < height_; ++y) {
+    for (int x = 0; x < width_; ++x, pixel += 4) {
+      if (!pixel[3]) Defringe(pixel, x, y, width_, height_);
+    }
+  }
+}

@@ -1,0 +1,49 @@
+// Paints polygons with smooth edges. Knows nothing of drawings.
+#pragma once
+#include "base/list.h"
+#include "geometry.h"
+
+// What a polygon is filled with: one colour, or a gradient of 256. Pixels are four bytes: red, green, blue, alpha.
+struct IMG_SVGBrush {
+  enum { kPlain, kAlongY, kFromMiddle } type;
+  Transform transform;  // from pixels to the gradient, which goes from 0 to 1
+  uint8_t colors[256][4];
+};
+
+// One for each picture. Collect the edges of a polygon, then fill it.
+class IMG_SVGRasterizer {
+ public:
+  // False without memory. The pixels are rows without gaps, and all 0.
+  bool Start(uint8_t *pixels, int width, int height);
+
+  // The edges of a polygon may come in any order, but must close it.
+  void AddEdge(Point a, Point b);
+  // False without memory; edges that lacked it count, too.
+  bool Fill(const IMG_SVGBrush &brush, bool even_odd);
+  // Pixels hold colours multiplied by their alpha until then.
+  void Finish();
+
+  int width() const { return width_; }
+  int height() const { return height_; }
+
+ private:
+  // Places on a row have 32 bits behind the point.
+  struct Edge {
+    int64_t x, step;
+    int32_t last;       // the first line that it doesn't reach
+    int32_t direction;  // 1 down, -1 up
+    int32_t next;       // of those that start on the same line
+  };
+
+  bool NextLine(int line);
+  void CoverLine(bool even_odd);
+  void IMG_SVGFillScanline(int64_t from, int64_t to);
+  void PaintRow(int y, const IMG_SVGBrush &brush);
+
+  uint8_t *pixels_ = nullptr;
+  int width_ = 0, height_ = 0;
+  List<Edge> edges_, active_;
+  List<int32_t> starts_;  // for each line its first edge
+  List<uint8_t> cover_;   // by how much each pixel's cover differs from the one before
+  int first_line_ = 0, end_line_ = 0, low_ = 0, high_ = 0;
+};

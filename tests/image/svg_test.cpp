@@ -1,0 +1,190 @@
+// SVG drawings: documents beside the pixels that they must give.
+#include <gtest/gtest.h>
+#include <vyr3/vyr3.h>
+#include <vyr3_image.h>
+
+#include <cstdio>
+#include <string>
+
+#include "../sweep.h"
+
+static VYR_Surface *Load(const std::string &document, int width = 0, int height = 0) {
+  VYR_IOStream *stream = VYR_IOFromConstMem(document.data(), document.size());
+  VYR_Surface *surface = stream ? IMG_LoadSizedSVGFromStream(stream, width, height) : nullptr;
+  if (stream) VYR_CloseIO(stream);
+  return surface;
+}
+
+// As rrggbbaa.
+static std::string PixelOf(VYR_Surface *surface, int x, int y) {
+  uint8_t r = 0, g = 0, b = 0, a = 0;
+  VYR_ReadSurfacePixel(surface, x, y, &r, &g, &b, &a);
+  char text[9];
+  snprintf(text, sizeof text, "%02x%02x%02x%02x", r, g, b, a);
+  return text;
+}
+
+// The same, but all clear pixels are one.
+static std::string Shown(VYR_Surface *surface, int x, int y) {
+  std::string color = PixelOf(surface, x, y);
+  return color.substr(6) == "00" ? "clear" : color;
+}
+
+TEST(Svg, DocumentsGiveTheirPixels) {
+  struct Pixel {
+    int x, y;
+    const char *color;
+  };
+  struct Case {
+    const char *about, *body;
+    Pixel pixels[4];
+  };
+  // Each body stands in a drawing of 20 x 20.
+  static const Case kCases[] = {
+      {"whole and half pixels",
+       "<rect x='4.5' y='4' width='8' height='8'/>",
+       {{3, 6, "clear"}, {4, 6, "0000007d"}, {5, 6, "000000ff"}, {12, 6, "0000007d"}}},
+      {"colours",
+       "<path fill='#f80' d='M0 0h9v9H0'/><path fill='rgb(100%, 50%, 0%)' d='M10 0h9v9h-9'/>"
+       "<path fill='navy' d='M0 10h9v9H0'/><path fill='rgb(1, 2, 300)' d='M10 10h9v9h-9'/>",
+       {{4, 4, "ff8800ff"}, {14, 4, "ff8000ff"}, {4, 14, "808080ff"}, {14, 14, "0102ffff"}}},
+      {"a move with more pairs draws lines; relative ones, too",
+       "<path d='m2 2 8 0 0 8 -8 0z'/>",
+       {{2, 2, "000000ff"}, {9, 9, "000000ff"}, {10, 5, "clear"}, {5, 10, "clear"}}},
+      {"nothing is drawn before the first move", "<path d='L20 0 20 20z'/><path d='M5 5'/>", {{10, 5, "clear"}}},
+      {"arcs; their flags need no spaces",
+       "<path d='M10 2a8 8 0 0110 8 8 8 0 01-8 8z'/>",
+       {{10, 17, "clear"}, {14, 10, "000000ff"}}},
+      {"an arc without a radius is a line", "<path d='M0 0A0 5 0 0 1 20 0L20 5H0z'/>", {{10, 3, "000000ff"}}},
+      {"rounded corners: one radius serves for both",
+       "<rect width='20' height='20' rx='10'/>",
+       {{1, 1, "clear"}, {10, 1, "000000ff"}, {10, 10, "000000ff"}}},
+      {"fill rules",
+       "<path fill-rule='evenodd' d='M0 0h20v20H0zM5 5h10v10H5z'/><path fill='red' fill-rule='nonzero' "
+       "d='M0 0h4v4H0zM1 1h2v2H1z'/>",
+       {{10, 10, "clear"}, {17, 10, "000000ff"}, {2, 2, "ff0000ff"}}},
+      {"lines: ends and corners",
+       "<path d='M5 10H15' stroke='red' stroke-width='4' stroke-linecap='square'/>"
+       "<path d='M2 2V5' stroke='blue' stroke-width='2'/>",
+       {{3, 9, "ff0000ff"}, {16, 11, "ff0000ff"}, {2, 5, "clear"}, {1, 3, "0000ffff"}}},
+      // An exclamation mark's dot once came and went with the size.
+      {"a round line without length is a dot",
+       "<path d='M10 10h0' stroke='red' stroke-width='6' stroke-linecap='round'/>",
+       {{8, 10, "ff0000ff"}, {10, 8, "ff0000ff"}, {7, 7, "clear"}}},
+      {"dashes; an odd number of skipped ones begins with a gap",
+       "<path d='M0 2H20' stroke='red' stroke-width='4' stroke-dasharray='5'/>"
+       "<path d='M0 12H20' stroke='red' stroke-width='4' stroke-dasharray='5' stroke-dashoffset='5'/>",
+       {{2, 2, "ff0000ff"}, {7, 2, "clear"}, {2, 12, "clear"}, {7, 12, "ff0000ff"}}},
+      {"transforms: the right one first",
+       "<g transform='translate(10)'><rect transform='scale(2) translate(1 1)' "
+       "width='2' height='2'/></g>",
+       {{11, 2, "clear"}, {12, 2, "000000ff"}, {15, 5, "000000ff"}, {16, 5, "clear"}}},
+      {"opacity",
+       "<rect width='20' height='20' fill='red'/><rect width='10' height='20' fill='blue' opacity='.5'/>"
+       "<rect y='10' width='20' height='20' fill='none'/>",
+       {{5, 5, "80007fff"}, {15, 15, "ff0000ff"}}},
+      {"a gradient measured by the shape, with another one's stops",
+       "<linearGradient id='stops'><stop offset='1' stop-color='blue'/><stop offset='0' stop-color='red'/>"
+       "</linearGradient><linearGradient id='down' x1='0' y1='0' x2='0' y2='1' xlink:href='#stops'/>"
+       "<rect y='4' width='20' height='16' fill='url(#down)'/><rect width='20' height='3' fill='url(#none)'/>",
+       {{5, 4, "ff0000ff"}, {5, 12, "80007eff"}, {5, 1, "clear"}}},
+      {"a gradient in the drawing's measure",
+       "<defs><radialGradient id='r' gradientUnits='userSpaceOnUse' cx='10' "
+       "cy='10' r='8'><stop stop-color='white'/><stop offset='.5' stop-color="
+       "'red'/></radialGradient></defs><rect width='20' height='20' "
+       "fill='url(#r)'/>",
+       {{10, 10, "ffffffff"}, {10, 1, "ff0000ff"}, {15, 10, "ff0000ff"}}},
+      {"a gradient that only refers to itself",
+       "<linearGradient id='a' xlink:href='#a'/><rect width='9' height='9' "
+       "fill='url(#a)' stroke='red'/>",
+       {{5, 5, "clear"}, {5, 0, "ff000066"}}},
+      {"classes: the later rule wins",
+       "<style><![CDATA[ .a, .b { fill: red } .a { fill: blue } p { fill: green } "
+       "]]></style><rect class='a' width='9' height='9'/><rect class='c b' x='10' "
+       "width='9' height='9'/>",
+       {{5, 5, "0000ffff"}, {15, 5, "ff0000ff"}}},
+      {"what isn't shown",
+       "<!-- <p> <rect width='9' height='9'/> --><clipPath><rect width='9' height='9'/></clipPath>"
+       "<defs><rect width='9' height='9'/></defs><g display='none'><rect width='9' height='9'/></g>"
+       "<rect x='10' width='9' height='9'/>",
+       {{5, 5, "clear"}, {15, 5, "000000ff"}}},
+      {"a drawing inside has a view of its own",
+       "<svg x='10' y='10' width='10' height='10' viewBox='0 0 2 2'>"
+       "<rect width='1' height='1'/></svg><rect width='2' height='2'/>",
+       {{9, 10, "clear"}, {14, 14, "000000ff"}, {15, 14, "clear"}, {1, 1, "000000ff"}}},
+      {"a line through infinity",
+       "<path d='M1e39 3L5 5 -1e300 9z' stroke='red'/><rect width='2' height='2'/>",
+       {{1, 1, "000000ff"}}},
+  };
+  for (auto &test : kCases) {
+    SCOPED_TRACE(test.about);
+    VYR_Surface *surface = Load("<svg width='20' height='20'>" + std::string(test.body) + "</svg>");
+    ASSERT_TRUE(surface) << VYR_GetError();
+    for (const Pixel &pixel : test.pixels) {
+      if (pixel.color) EXPECT_EQ(Shown(surface, pixel.x, pixel.y), pixel.color) << pixel.x << ", " << pixel.y;
+    }
+    VYR_DestroySurface(surface);
+  }
+}
+
+TEST(Svg, SizesAndViews) {
+  struct Case {
+    const char *attributes;
+    int width, height, w, h;
+  };
+  for (Case test : {Case{"width='100' height='50'", 400, 400, 400, 200},
+                    {"width='100' height='50'", 0, 100, 200, 100},
+                    {"width='100mm' height='1in'", 0, 0, 378, 96},
+                    {"viewBox='0 0 30 20'", 0, 0, 30, 20},
+                    {"viewBox='0 0 30 20' width='50%'", 60, 0, 60, 40},
+                    {"width='-3'", 0, 0, 40, 10}}) {
+    VYR_Surface *surface = Load("<svg " + std::string(test.attributes) + "><rect x='5' width='40' height='10'/></svg>",
+                                test.width, test.height);
+    ASSERT_TRUE(surface) << test.attributes << ": " << VYR_GetError();
+    EXPECT_EQ(surface->w, test.w) << test.attributes;
+    EXPECT_EQ(surface->h, test.h) << test.attributes;
+    VYR_DestroySurface(surface);
+  }
+  EXPECT_FALSE(Load("<svg></svg>"));
+  EXPECT_STREQ(VYR_GetError(), "Couldn't parse SVG image");
+
+  // Without a word about proportions a view is stretched; "meet" leaves room at the sides, "slice" cuts.
+  struct View {
+    const char *how;
+    int left, right;  // of the middle half
+  };
+  for (View test : {View{"", 50, 149},
+                    {"preserveAspectRatio='xMidYMid'", 75, 124},
+                    {"preserveAspectRatio='xMinYMin meet'", 25, 74},
+                    {"preserveAspectRatio='xMidYMid slice'", 50, 149}}) {
+    VYR_Surface *surface = Load("<svg width='200' height='100' viewBox='0 0 100 100' " + std::string(test.how) +
+                                "><rect x='25' width='50' height='100'/></svg>");
+    ASSERT_TRUE(surface);
+    EXPECT_EQ(Shown(surface, test.left - 1, 50), "clear") << test.how;
+    EXPECT_EQ(Shown(surface, test.left, 50), "000000ff") << test.how;
+    EXPECT_EQ(Shown(surface, test.right, 50), "000000ff") << test.how;
+    EXPECT_EQ(Shown(surface, test.right + 1, 50), "clear") << test.how;
+    VYR_DestroySurface(surface);
+  }
+}
+
+TEST(Svg, TransparentPixelsTakeTheirNeighboursColour) {
+  VYR_Surface *surface = Load(
+      "<svg width='3' height='2'><rect width='1' height='1' fill='red'/>"
+      "<rect x='2' width='1' height='1' fill='blue'/></svg>");
+  ASSERT_TRUE(surface);
+  EXPECT_EQ(PixelOf(surface, 1, 0), "7f007f00");
+  VYR_DestroySurface(surface);
+}
+
+// Once a shape was silently left out.
+TEST(Svg, LackOfMemoryIsAnError) {
+  SweepAllocations([] {
+    VYR_Surface *surface = Load(
+        "<svg width='9' height='9'><style>.a{stroke:red}</style><linearGradient id='g'><stop/>"
+        "</linearGradient><path class='a' fill='url(#g)' stroke-dasharray='1' d='M1 1h8v8'/>"
+        "</svg>");
+    VYR_DestroySurface(surface);
+    return surface != nullptr;
+  });
+}
