@@ -20,6 +20,7 @@
 #include <vyr3/filesystem.h>
 #include <vyr3/format.h>
 #include <vyr3/frame.h>
+#include <vyr3/gpu.h>
 #include <vyr3/guid.h>
 #include <vyr3/hash.h>
 #include <vyr3/hints.h>

@@ -7,6 +7,7 @@
 #include "base/list.h"
 #include "base/numbers.h"
 #include "base/owner.h"
+#include "gpu_state.h"
 #include "render_p.h"
 
 VYR_RenderCommand *VYR_AllocateRenderCommand(VYR_Renderer *renderer) {
@@ -115,6 +116,8 @@ VYR_RenderCommand *VYR_PrepareDrawCommand(VYR_Renderer *renderer, VYR_RenderComm
   if (!renderer->cliprect_queued && !VYR_QueueCmdSetClipRect(renderer)) return nullptr;
   VYR_RenderCommand *command = VYR_AllocateRenderCommand(renderer);
   if (!command) return nullptr;
+  if (renderer->gpu_render_state)
+    renderer->gpu_render_state->last_command_generation = renderer->render_command_generation;
   command->command = kind;
   command->data.draw = {0,
                         0,
