@@ -2,6 +2,7 @@
 #ifndef VYR3_IMAGE_H
 #define VYR3_IMAGE_H
 #include <stdbool.h>
+#include <vyr3/gpu.h>
 #include <vyr3/iostream.h>
 #include <vyr3/render.h>
 #include <vyr3/surface.h>
@@ -24,6 +25,16 @@ VYR_Texture *IMG_LoadTexture(VYR_Renderer *renderer, const char *file);
 VYR_Texture *IMG_LoadTextureFromStream(VYR_Renderer *renderer, VYR_IOStream *source, bool closeio);
 VYR_Texture *IMG_LoadTypedTextureFromStream(VYR_Renderer *renderer, VYR_IOStream *source, bool closeio,
                                             const char *type);
+
+/* Textures of graphics hardware, in four bytes a pixel. Their pixels go there with the copy pass. width and height may
+   be NULL. Without a device or a copy pass the stream stays untouched. */
+VYR_GPUTexture *IMG_LoadGPUTexture(VYR_GPUDevice *device, VYR_GPUCopyPass *copy_pass, const char *file, int *width,
+                                   int *height);
+VYR_GPUTexture *IMG_LoadGPUTextureFromStream(VYR_GPUDevice *device, VYR_GPUCopyPass *copy_pass, VYR_IOStream *source,
+                                             bool closeio, int *width, int *height);
+VYR_GPUTexture *IMG_LoadTypedGPUTextureFromStream(VYR_GPUDevice *device, VYR_GPUCopyPass *copy_pass,
+                                                  VYR_IOStream *source, bool closeio, const char *type, int *width,
+                                                  int *height);
 
 /* Whether a stream holds a format from here on. It stays where it is. */
 bool IMG_IsAVIF(VYR_IOStream *source);
