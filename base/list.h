@@ -46,11 +46,12 @@ class List {
   T *end() const { return items_ + count_; }
   T &operator[](size_t index) const { return items_[index]; }
 
-  // Gives the memory away; free it with VYR_FreeMemory.
+  // Gives the memory away, and begins anew; free it with VYR_FreeMemory.
   T *Take() {
     T *items = items_;
     items_ = nullptr;
     count_ = capacity_ = 0;
+    failed_ = false;
     return items;
   }
 

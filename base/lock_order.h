@@ -23,7 +23,10 @@ inline void EnterLock(int rank) {
   ++locks_held[rank];
 }
 inline void LeaveLock(int rank) { --locks_held[rank]; }
+// For a lock that was obtained without waiting: then any order is good.
+inline void KeepLock(int rank) { ++locks_held[rank]; }
 #else
 inline void EnterLock(int) {}
+inline void KeepLock(int) {}
 inline void LeaveLock(int) {}
 #endif

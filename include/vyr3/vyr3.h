@@ -20,13 +20,16 @@
 #include <vyr3/filesystem.h>
 #include <vyr3/format.h>
 #include <vyr3/frame.h>
+#include <vyr3/gamepad.h>
 #include <vyr3/gpu.h>
 #include <vyr3/guid.h>
+#include <vyr3/haptic.h>
 #include <vyr3/hash.h>
 #include <vyr3/hints.h>
 #include <vyr3/init.h>
 #include <vyr3/interface.h>
 #include <vyr3/iostream.h>
+#include <vyr3/joystick.h>
 #include <vyr3/keyboard.h>
 #include <vyr3/keycode.h>
 #include <vyr3/loadso.h>
@@ -49,6 +52,7 @@
 #include <vyr3/rect.h>
 #include <vyr3/render.h>
 #include <vyr3/scan.h>
+#include <vyr3/sensor.h>
 #include <vyr3/sort.h>
 #include <vyr3/storage.h>
 #include <vyr3/string.h>

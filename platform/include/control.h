@@ -29,6 +29,22 @@ std::string HostPath(const char *path);  // where the host keeps a file of the s
 
 void SetLocale(const Locale *locale);                    // stays the caller's; null: from the environment again
 void SetBatteries(const Battery *batteries, int count);  // copied; null: the machine's own again
+
+// Game devices for tests; from the first on the machine's own are out of sight.
+struct PadDescription {
+  const char *name;
+  int vendor = 0, product = 0;
+  const char *identifier = "";
+  // b button, a one analog value, h hat, s stick, f four values, B battery; motors: l and r in the body, L and R in the
+  // triggers.
+  const char *parts = "";
+};
+int PlugPad(const PadDescription &pad);  // its number
+void UnplugPad(int pad);
+void UsePad(int pad, int part, double x, double y = 0);  // a part's new values
+double PadRumble(int pad, int motor, int limb);          // a motor's strength
+void ForgetPads();
+
 void OnOpenUrl(bool (*handler)(void *data, const char *url), void *data);  // instead of the desktop; null: the desktop
 
 #pragma GCC visibility pop

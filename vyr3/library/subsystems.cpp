@@ -4,6 +4,10 @@
 #include "core/init_p.h"
 #include "events/event_sources_p.h"
 #include "events/events_p.h"
+#include "joystick/devices_p.h"
+#include "joystick/haptic_p.h"
+#include "joystick/joystick_p.h"
+#include "joystick/sensor_p.h"
 #include "pixels/format_p.h"
 #include "render/render_p.h"
 #include "system/asyncio_p.h"
@@ -21,12 +25,21 @@ static VYR_Window *FullscreenFocus() {
   return window && window->flags & VYR_WINDOW_FULLSCREEN ? window : nullptr;
 }
 
+static int GamepadType(uint16_t vendor, uint16_t product) {
+  JoystickLock lock;
+  return VYR_GetGamepadTypeFromVIDPID(vendor, product, nullptr, true);
+}
+
 // Weak, so that the tests of the core can bring a table of their own.
 extern const SubsystemTable kSubsystems __attribute__((weak));
 const SubsystemTable kSubsystems = {
     .events = {VYR_InitEvents, VYR_QuitEvents},
     .video = {StartVideo, VYR_VideoQuit},
     .audio = {StartAudio, VYR_QuitAudio},
+    .joystick = {VYR_InitJoysticks, VYR_QuitJoysticks},
+    .gamepad = {VYR_InitGamepads, VYR_QuitGamepads},
+    .haptic = {VYR_InitHaptics, VYR_QuitHaptics},
+    .sensor = {VYR_InitSensors, VYR_QuitSensors},
     .clean_up_trays = VYR_CleanupTrays,
     .destroy_all_renderers = VYR_DestroyAllRenderers,
     .quit_async_io = VYR_QuitAsyncIO,
@@ -38,12 +51,17 @@ const SubsystemTable kSubsystems = {
     .fullscreen_focus = FullscreenFocus,
     .minimize_window = VYR_MinimizeWindow,
     .restore_window = VYR_RestoreWindow,
+    .gamepad_type = GamepadType,
 };
 
 // What the event pump asks for news. Weak for the same reason.
 extern const EventSources kEventSources __attribute__((weak));
 const EventSources kEventSources = {
     .update_audio = VYR_UpdateAudio,
+    .update_sensors = VYR_UpdateSensors,
+    .update_joysticks = VYR_UpdateJoysticks,
+    .sensors_opened = VYR_SensorsOpened,
+    .joysticks_opened = VYR_JoysticksOpened,
 };
 
 const MenuActions kMenuActions = {.mute_sound = MOS_SetAudioMuted};

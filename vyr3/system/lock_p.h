@@ -11,6 +11,7 @@ enum LockRank {
   kAudioDeviceLock,   // a physical device; its callbacks
   kAudioStreamLock,   // a stream; its callbacks
   kAudioCoreLock,     // the tables of devices and streams
+  kJoystickLock,      // joysticks, gamepads, sensors; callbacks of virtual joysticks
   kEventWatcherLock,  // the filter and the watchers of events
   kHintLock,          // changes of hints, and the callbacks that hear of them. Reading one takes no such lock.
   kEventQueueLock,    // the queue; filters that walk along it

@@ -1,0 +1,484 @@
+// Joysticks and gamepads: devices of the system that the test plugs and plays, and virtual ones.
+#include <control.h>
+#include <gtest/gtest.h>
+#include <vyr3/vyr3.h>
+
+#include <atomic>
+#include <cstring>
+#include <functional>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "../sweep.h"
+
+using Strings = std::vector<std::string>;
+
+namespace {
+constexpr char kPadGuid[] = "030000005e0400008e02000000000000";
+constexpr char kPadMapping[] =
+    "030000005e0400008e02000000000000,Test Pad,a:b0,b:b1,guide:b2,dpup:h0.1,dpright:h0.2,leftx:a0,lefty:a1,"
+    "lefttrigger:a2,platform:MorphOS,";
+// Three buttons, a hat, a stick, a trigger, two motors.
+const PadDescription kPad = {"Test Pad", 0x045e, 0x028e, "", "bbbhsalr"};
+enum Parts { kHat = 3, kStick, kTrigger };
+
+// The events of joysticks and gamepads since the last call, in short.
+Strings TakeEvents() {
+  Strings events;
+  VYR_Event e;
+  auto add = [&](const char *name, auto... numbers) {
+    std::string text = name;
+    ((text += " " + std::to_string(numbers)), ...);
+    events.push_back(text);
+  };
+  while (VYR_PollEvent(&e)) {
+    switch (e.type) {
+      case VYR_EVENT_JOYSTICK_ADDED:
+        add("joystick added");
+        break;
+      case VYR_EVENT_JOYSTICK_REMOVED:
+        add("joystick removed");
+        break;
+      case VYR_EVENT_GAMEPAD_ADDED:
+        add("added");
+        break;
+      case VYR_EVENT_GAMEPAD_REMOVED:
+        add("removed");
+        break;
+      case VYR_EVENT_GAMEPAD_REMAPPED:
+        add("remapped");
+        break;
+      case VYR_EVENT_GAMEPAD_BUTTON_DOWN:
+        add("down", e.joystick_button.button);
+        break;
+      case VYR_EVENT_GAMEPAD_BUTTON_UP:
+        add("up", e.joystick_button.button);
+        break;
+      case VYR_EVENT_GAMEPAD_AXIS_MOTION:
+        add("axis", e.axis.axis, e.axis.value);
+        break;
+      case VYR_EVENT_GAMEPAD_TOUCHPAD_DOWN:
+        add("touch", e.touchpad.finger);
+        break;
+      case VYR_EVENT_GAMEPAD_TOUCHPAD_UP:
+        add("untouch", e.touchpad.finger);
+        break;
+      case VYR_EVENT_GAMEPAD_SENSOR_UPDATE:
+        add("sensor", int(e.gamepad_sensor.data[1]));
+        break;
+      default:
+        break;
+    }
+  }
+  return events;
+}
+
+class Joystick : public testing::Test {
+ protected:
+  void SetUp() override { ForgetPads(); }
+  void TearDown() override {
+    VYR_Quit();
+    VYR_ResetHints();
+    ForgetPads();
+  }
+  static void Start() {
+    PlugPad({"Nothing to play with Keyboard", 1, 2, "", "b"});  // is left out
+    ASSERT_TRUE(VYR_Init(VYR_INIT_GAMEPAD)) << VYR_GetError();
+    ASSERT_EQ(VYR_AddGamepadMapping(kPadMapping), 1) << VYR_GetError();
+    TakeEvents();
+  }
+  static VYR_JoystickID Only() {
+    int count = 0;
+    VYR_JoystickID *ids = VYR_GetJoysticks(&count), id = count == 1 ? ids[0] : 0;
+    VYR_FreeMemory(ids);
+    return id;
+  }
+};
+
+TEST_F(Joystick, APadIsPluggedUsedAndPulledOut) {
+  Start();
+  int pad = PlugPad(kPad);
+  EXPECT_EQ(TakeEvents(), (Strings{"joystick added", "added"}));
+  VYR_JoystickID id = Only();
+  EXPECT_STREQ(VYR_GetGamepadNameForID(id), "Test Pad");
+  VYR_Gamepad *gamepad = VYR_OpenGamepad(id);
+  ASSERT_TRUE(gamepad) << VYR_GetError();
+  EXPECT_EQ(VYR_GetGamepadPlayerIndex(gamepad), 0);
+  EXPECT_EQ(VYR_GetGamepadType(gamepad), VYR_GAMEPAD_TYPE_XBOX360);
+  EXPECT_EQ(VYR_GetGamepadButtonLabel(gamepad, VYR_GAMEPAD_BUTTON_EAST), VYR_GAMEPAD_BUTTON_LABEL_B);
+  TakeEvents();
+
+  UsePad(pad, 1, 1);
+  UsePad(pad, kHat, 0.6, -0.7);
+  UsePad(pad, kStick, 0.04, -1.2);
+  EXPECT_EQ(TakeEvents(), (Strings{"down 1", "down 11", "down 14", "axis 1 0", "axis 1 -32767"}));
+  EXPECT_TRUE(VYR_GetGamepadButton(gamepad, VYR_GAMEPAD_BUTTON_DPAD_RIGHT));
+  EXPECT_EQ(VYR_GetGamepadAxis(gamepad, VYR_GAMEPAD_AXIS_LEFTY), -32767);
+  UsePad(pad, kHat, 0.6, 0);
+  UsePad(pad, kStick, 0, -0.9985);  // trembles
+  EXPECT_EQ(TakeEvents(), Strings{"up 11"});
+
+  EXPECT_TRUE(VYR_RumbleGamepad(gamepad, 0xFFFF, 0, 60));
+  EXPECT_EQ(PadRumble(pad, 0, 0), 1);
+  EXPECT_FALSE(VYR_RumbleGamepadTriggers(gamepad, 1, 1, 100));
+  for (int i = 0; i < 200 && PadRumble(pad, 0, 0) != 0; ++i) VYR_Delay(5), VYR_PumpEvents();
+  EXPECT_EQ(PadRumble(pad, 0, 0), 0);
+
+  UnplugPad(pad);
+  EXPECT_EQ(TakeEvents(), (Strings{"axis 1 0", "up 1", "up 14", "removed", "joystick removed"}));
+  EXPECT_FALSE(VYR_GamepadConnected(gamepad));
+  EXPECT_EQ(VYR_GetGamepadAxis(gamepad, VYR_GAMEPAD_AXIS_LEFTY), 0);
+  EXPECT_STREQ(VYR_GetJoystickNameForID(id), "Test Pad");
+
+  PlugPad(kPad);  // comes back while the old one is still open
+  EXPECT_EQ(TakeEvents(), (Strings{"joystick added", "added"}));
+  EXPECT_NE(Only(), id);
+  VYR_CloseGamepad(gamepad);
+}
+
+TEST_F(Joystick, WithoutNotificationTheListIsRead) {
+  FailCalls("StartSensorNotify");
+  Start();
+  PlugPad(kPad);
+  EXPECT_EQ(TakeEvents(), (Strings{"joystick added", "added"}));
+}
+
+// Four at most; and a device keeps its id while others come and go.
+TEST_F(Joystick, DevicesKeepTheirIds) {
+  Start();
+  int pads[5];
+  for (int i = 0; i < 5; ++i) pads[i] = PlugPad({"Stick", 1, 1, std::to_string(i).c_str(), "ab"});
+  VYR_PumpEvents();
+  auto ids = [] {
+    int count;
+    VYR_JoystickID *list = VYR_GetJoysticks(&count);
+    std::vector<VYR_JoystickID> all(list, list + count);
+    VYR_FreeMemory(list);
+    return all;
+  };
+  auto before = ids();
+  ASSERT_EQ(before.size(), 4u);
+  UnplugPad(pads[1]);
+  VYR_PumpEvents();
+  auto after = ids();
+  ASSERT_EQ(after.size(), 4u);
+  EXPECT_EQ(after[0], before[0]);
+  EXPECT_EQ(after[1], before[2]);
+  EXPECT_EQ(after[2], before[3]);
+  EXPECT_GT(after[3], before[3]);
+}
+
+TEST_F(Joystick, MappingsBindEveryWay) {
+  struct Case {
+    const char *bindings;
+    int part;
+    double value, second;
+    Strings events;
+  };
+  const Case cases[] = {
+      {"a:a0", kStick, 1, 0, {"down 0"}},
+      {"a:a0~", kStick, -1, 0, {"down 0"}},
+      {"x:+a0,b:-a0", kStick, 1, -1, {"up 2", "down 1"}},
+      {"+leftx:b0,-leftx:b1", 1, 1, 0, {"axis 0 -32768"}},
+      {"lefttrigger:b0", 0, 1, 0, {"axis 4 32767"}},
+      {"righttrigger:a2", kTrigger, 1, 0, {"axis 5 32767"}},
+      {" leftx : a1 , lefty:a0", kStick, 1, 0, {"axis 1 32767"}},
+      {"y:h0.1,leftx:h0.2", kHat, 1, 0, {"axis 0 32767"}},
+      {"a:b0,hint:VYR_GAMECONTROLLER_USE_BUTTON_LABELS:=1", 0, 1, 0, {"down 1"}},
+      {"a:b0,b:b1,x:b5,y:b6,hint:VYR_GAMECONTROLLER_USE_BUTTON_LABELS:=1", 0, 1, 0, {"down 1"}},
+      {"a:b0,an_element_of_21_chars:b1,b:b0", 0, 1, 0, {"down 0"}},
+      {"nothing:b0,a:c0,b:b", 0, 1, 0, {}},
+  };
+  Start();
+  int pad = PlugPad(kPad);
+  VYR_PumpEvents();
+  VYR_Gamepad *gamepad = VYR_OpenGamepad(Only());
+  ASSERT_TRUE(gamepad);
+  // So that all axes have told where they are.
+  for (double x : {0.5, 0.0}) UsePad(pad, kStick, x, x), UsePad(pad, kTrigger, x), VYR_PumpEvents();
+  for (const Case &test : cases) {
+    SCOPED_TRACE(test.bindings);
+    std::string mapping = std::string("*,Test Pad,") + test.bindings + ",platform:MorphOS,";
+    ASSERT_TRUE(VYR_SetGamepadMapping(VYR_GetGamepadID(gamepad), mapping.c_str())) << VYR_GetError();
+    TakeEvents();
+    UsePad(pad, test.part, test.value);
+    Strings events = TakeEvents();
+    if (test.second != 0) UsePad(pad, test.part, test.second), events = TakeEvents();
+    EXPECT_EQ(events, test.events);
+    UsePad(pad, test.part, 0);
+    TakeEvents();
+  }
+  VYR_CloseGamepad(gamepad);
+}
+
+TEST_F(Joystick, TheDatabaseChoosesAndFollows) {
+  Start();
+  PlugPad(kPad);
+  TakeEvents();
+  VYR_Gamepad *gamepad = VYR_OpenGamepad(Only());
+  ASSERT_TRUE(gamepad);
+  auto text = [&] {
+    char *mapping = VYR_GetGamepadMapping(gamepad);
+    std::string copy = mapping ? mapping : VYR_GetError();
+    VYR_FreeMemory(mapping);
+    return copy;
+  };
+  std::string guid = kPadGuid;
+  EXPECT_EQ(VYR_AddGamepadMapping((guid + ",New,a:b1,").c_str()), 0);
+  EXPECT_EQ(TakeEvents(), Strings{"remapped"});
+  EXPECT_EQ(text(), guid + ",New,a:b1,platform:MorphOS,");
+  EXPECT_STREQ(VYR_GetGamepadName(gamepad), "New");
+
+  EXPECT_EQ(VYR_AddGamepadMapping((guid + ",Old,a:b2,hint:VYR_UNSET_HINT:=0,").c_str()), 0);
+  EXPECT_STREQ(VYR_GetGamepadName(gamepad), "New");
+  EXPECT_EQ(VYR_AddGamepadMapping("no comma"), -1);
+  EXPECT_STREQ(VYR_GetError(), "Couldn't parse GUID from no comma");
+
+  // A user's mapping beats all others. After a reload it is the only one.
+  VYR_SetHint("VYR_GAMECONTROLLERCONFIG", (guid + ",Mine,b:b1,\n\ndefault,*,a:b0,").c_str());
+  EXPECT_TRUE(VYR_ReloadGamepadMappings());
+  EXPECT_STREQ(VYR_GetGamepadName(gamepad), "Mine");
+  EXPECT_EQ(VYR_AddGamepadMapping((guid + ",New,a:b1,").c_str()), 0);
+  EXPECT_STREQ(VYR_GetGamepadName(gamepad), "Mine");
+  TakeEvents();
+  PlugPad({"Unknown", 5, 6, "", "bb"});
+  EXPECT_EQ(TakeEvents(), (Strings{"joystick added", "added"}));  // by the default
+
+  // Without any mapping the open gamepad keeps what it had.
+  VYR_SetHint("VYR_GAMECONTROLLERCONFIG", nullptr);
+  EXPECT_TRUE(VYR_ReloadGamepadMappings());
+  EXPECT_EQ(TakeEvents(), (Strings{"removed", "removed"}));
+  EXPECT_STREQ(VYR_GetGamepadName(gamepad), "Mine");
+  VYR_CloseGamepad(gamepad);
+
+  std::string file = "# comment\n" + guid + ",One,a:b0,platform:MorphOS,\r\n" + guid +
+                     ",Two,a:b0,platform:Other,\n00000000000000000000000000000001,Three,a:b0,platform:morph,\n";
+  EXPECT_EQ(VYR_AddGamepadMappingsFromIO(VYR_IOFromConstMem(file.data(), file.size()), true), 2);
+  int count;
+  char **all = VYR_GetGamepadMappings(&count);
+  ASSERT_TRUE(all);
+  EXPECT_EQ(count, 2);
+  EXPECT_EQ(std::string(all[0]), guid + ",One,a:b0,platform:MorphOS,");
+  VYR_FreeMemory(all);
+}
+
+// Damaged and long files of mappings: whatever is left of them.
+TEST_F(Joystick, SurvivesDamagedMappings) {
+  Start();
+  PlugPad(kPad);
+  VYR_PumpEvents();
+  uint32_t seed = 1;
+  auto next = [&seed](uint32_t limit) {
+    return (seed = seed * 1664525 + 1013904223) >> 8 % 24 ? (seed >> 8) % limit : 0;
+  };
+  std::string file;
+  for (int line = 0; line < 400; ++line) {
+    std::string text = kPadMapping;
+    for (int i = 0; i < 4; ++i) {
+      size_t place = next(uint32_t(text.size()));
+      if (next(2))
+        text[place] = char(32 + next(95));
+      else
+        text.insert(place, next(2) ? ",crc:12" : "hint:");
+    }
+    file += text + "\n";
+  }
+  EXPECT_GE(VYR_AddGamepadMappingsFromIO(VYR_IOFromConstMem(file.data(), file.size()), true), 0);
+  VYR_Gamepad *gamepad = VYR_OpenGamepad(Only());
+  ASSERT_TRUE(gamepad);
+  VYR_CloseGamepad(gamepad);
+}
+
+TEST_F(Joystick, KnownDevicesGetMappings) {
+  Start();
+  struct Case {
+    const char *guid, *body;
+  };
+  for (
+      Case test : {
+          Case{"030000008a2e0000c610000000006800",
+               "face:abxy,a:b0,b:b1,x:b2,y:b3,dpup:h0.1,dpdown:h0.4,dpleft:h0.8,dpright:h0.2,start:b4,"},
+          // Both sticks and shoulders, triggers that are axes, two paddles.
+          {"030000008a2e0000c6100000e01f6840",
+           "face:axby,leftx:a0,lefty:a1,rightx:a2,righty:a3,lefttrigger:a4,righttrigger:a5,a:b0,b:b1,x:b2,y:b3,dpup:h0."
+           "1,dpdown:h0.4,dpleft:h0.8,dpright:h0.2,leftstick:b4,rightstick:b5,leftshoulder:b6,rightshoulder:b7,paddle2:"
+           "b8,paddle1:b9,start:b10,"},
+          {"030000004c050000e60c000000006800", nullptr},
+      }) {
+    std::string text = test.guid;
+    char *mapping = VYR_GetGamepadMappingForGUID(VYR_StringToGUID(text.c_str()));
+    ASSERT_TRUE(mapping) << VYR_GetError();
+    if (test.body) {
+      EXPECT_EQ(std::string(mapping), text + ",*," + test.body + "platform:MorphOS,");
+    } else {
+      EXPECT_TRUE(strstr(mapping, "touchpad:b11,misc1:b12,"));
+    }
+    VYR_FreeMemory(mapping);
+  }
+  // A wheel is no gamepad.
+  EXPECT_FALSE(VYR_GetGamepadMappingForGUID(VYR_StringToGUID("030000006d0400004fc2000000006800")));
+}
+
+TEST_F(Joystick, PlayersHaveNumbers) {
+  Start();
+  PlugPad(kPad);
+  PlugPad(kPad);
+  VYR_PumpEvents();
+  int count;
+  VYR_JoystickID *ids = VYR_GetJoysticks(&count);
+  ASSERT_EQ(count, 2);
+  EXPECT_EQ(VYR_GetJoystickPlayerIndexForID(ids[0]), 0);
+  VYR_Joystick *second = VYR_OpenJoystick(ids[1]);
+  EXPECT_TRUE(VYR_SetJoystickPlayerIndex(second, 0));
+  EXPECT_EQ(VYR_GetJoystickPlayerIndexForID(ids[0]), 1);
+  EXPECT_EQ(VYR_GetJoystickFromPlayerIndex(0), second);
+  EXPECT_FALSE(VYR_SetJoystickPlayerIndex(second, 0x7FFFFFFF));  // once the table grew by it
+  VYR_CloseJoystick(second);
+  VYR_FreeMemory(ids);
+}
+
+// -- Virtual joysticks --
+
+struct Player {
+  VYR_Joystick *joystick = nullptr;
+  int rumble = 0, cleanups = 0;
+  std::function<void()> update;
+};
+
+VYR_VirtualJoystickDesc Describe(Player *player) {
+  VYR_VirtualJoystickDesc desc;
+  VYR_INIT_INTERFACE(&desc);
+  desc.type = VYR_JOYSTICK_TYPE_GAMEPAD;
+  desc.naxes = 6;
+  desc.nbuttons = 6;
+  desc.userdata = player;
+  desc.Update = [](void *data) {
+    auto *player = static_cast<Player *>(data);
+    if (player->update) player->update();
+  };
+  desc.Rumble = [](void *data, uint16_t low, uint16_t) {
+    static_cast<Player *>(data)->rumble = low;
+    return true;
+  };
+  desc.Cleanup = [](void *data) { ++static_cast<Player *>(data)->cleanups; };
+  return desc;
+}
+
+TEST_F(Joystick, AVirtualPadIsAGamepad) {
+  Start();
+  Player player;
+  VYR_VirtualJoystickDesc desc = Describe(&player);
+  VYR_VirtualJoystickTouchpadDesc touchpad = {2, {}};
+  VYR_VirtualJoystickSensorDesc sensor = {VYR_SENSOR_GYROSCOPE, 100};
+  desc.ntouchpads = desc.nsensors = 1;
+  EXPECT_EQ(VYR_AttachVirtualJoystick(&desc), 0u);
+  EXPECT_STREQ(VYR_GetError(), "desc missing touchpad descriptions");
+  EXPECT_EQ(player.cleanups, 1);
+  desc.touchpads = &touchpad;
+  desc.sensors = &sensor;
+  VYR_JoystickID id = VYR_AttachVirtualJoystick(&desc);
+  ASSERT_TRUE(id) << VYR_GetError();
+  EXPECT_EQ(TakeEvents(), (Strings{"joystick added", "added"}));
+  VYR_Gamepad *gamepad = VYR_OpenGamepad(id);
+  ASSERT_TRUE(gamepad) << VYR_GetError();
+  VYR_Joystick *joystick = VYR_GetGamepadJoystick(gamepad);
+  EXPECT_STREQ(VYR_GetGamepadName(gamepad), "Virtual Controller");
+  EXPECT_EQ(VYR_GetGamepadAxis(gamepad, VYR_GAMEPAD_AXIS_LEFT_TRIGGER), 0);
+  TakeEvents();
+
+  VYR_SetJoystickVirtualButton(joystick, 5, true);  // guide
+  VYR_SetJoystickVirtualTouchpad(joystick, 0, 1, true, 0.5f, 2, 1);
+  const float turn[] = {1, 7, 3};
+  VYR_SendJoystickVirtualSensorData(joystick, VYR_SENSOR_GYROSCOPE, 1, turn, 3);  // still off
+  EXPECT_EQ(TakeEvents(), (Strings{"down 5", "touch 1"}));
+  float y;
+  EXPECT_TRUE(VYR_GetGamepadTouchpadFinger(gamepad, 0, 1, nullptr, nullptr, &y, nullptr));
+  EXPECT_EQ(y, 1);
+  EXPECT_TRUE(VYR_SetGamepadSensorEnabled(gamepad, VYR_SENSOR_GYROSCOPE, true));
+  VYR_SendJoystickVirtualSensorData(joystick, VYR_SENSOR_GYROSCOPE, 1, turn, 3);
+  EXPECT_EQ(TakeEvents(), Strings{"sensor 7"});
+
+  // A mere click of the guide button lasts a while.
+  VYR_SetJoystickVirtualButton(joystick, 5, false);
+  EXPECT_EQ(TakeEvents(), Strings());
+  Strings events;
+  for (int i = 0; i < 100 && events.empty(); ++i) VYR_Delay(10), events = TakeEvents();
+  EXPECT_EQ(events, Strings{"up 5"});
+
+  EXPECT_TRUE(VYR_RumbleGamepad(gamepad, 9, 0, 1000));
+  EXPECT_EQ(player.rumble, 9);
+  EXPECT_FALSE(VYR_SetJoystickVirtualButton(joystick, 6, true));
+  EXPECT_TRUE(VYR_DetachVirtualJoystick(id));
+  EXPECT_EQ(player.cleanups, 2);
+  EXPECT_EQ(TakeEvents(), (Strings{"untouch 1", "removed", "joystick removed"}));
+  EXPECT_FALSE(VYR_RumbleGamepad(gamepad, 8, 0, 1000));
+  EXPECT_STREQ(VYR_GetError(), "Rumble failed, device disconnected");
+  VYR_CloseGamepad(gamepad);
+}
+
+TEST_F(Joystick, RefusesMoreThanEventsCanNumber) {
+  Start();
+  Player player;
+  VYR_VirtualJoystickDesc desc = Describe(&player);
+  desc.nbuttons = 256;
+  EXPECT_EQ(VYR_AttachVirtualJoystick(&desc), 0u);
+  desc.nbuttons = 255;
+  EXPECT_NE(VYR_AttachVirtualJoystick(&desc), 0u);
+}
+
+// Devices that detach themselves in their callback, and watchers that close what is being updated.
+TEST_F(Joystick, CallbacksMayTakeTheDeviceAway) {
+  Start();
+  std::atomic<int> rounds = 0;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 3; ++i) {
+    threads.emplace_back([&rounds] {
+      for (int round = 0; round < 60; ++round, ++rounds) {
+        Player player;
+        VYR_VirtualJoystickDesc desc = Describe(&player);
+        VYR_JoystickID id = VYR_AttachVirtualJoystick(&desc);
+        VYR_Gamepad *gamepad = VYR_OpenGamepad(id);
+        ASSERT_TRUE(gamepad) << VYR_GetError();
+        player.update = [&, id] {
+          VYR_SetJoystickVirtualButton(VYR_GetGamepadJoystick(gamepad), 1, true);
+          VYR_DetachVirtualJoystick(id);
+        };
+        while (VYR_GamepadConnected(gamepad)) VYR_UpdateGamepads();
+        VYR_CloseGamepad(gamepad);
+        EXPECT_EQ(player.cleanups, 1);
+      }
+    });
+  }
+  while (rounds < 180) TakeEvents();
+  for (std::thread &thread : threads) thread.join();
+}
+
+TEST_F(Joystick, NothingIsHapticAndNothingSenses) {
+  Start();
+  int count = 9;
+  VYR_FreeMemory(VYR_GetHaptics(&count));
+  EXPECT_EQ(count, 0);
+  EXPECT_FALSE(VYR_OpenHaptic(1));
+  EXPECT_STREQ(VYR_GetError(), "Haptic device 1 not found");
+  EXPECT_FALSE(VYR_OpenHapticFromMouse());
+  EXPECT_STREQ(VYR_GetError(), "Haptic: Mouse isn't a haptic device.");
+  VYR_FreeMemory(VYR_GetSensors(&count));
+  EXPECT_EQ(count, 0);
+  EXPECT_FALSE(VYR_OpenSensor(1));
+  EXPECT_STREQ(VYR_GetError(), "Sensor 1 not found");
+  EXPECT_EQ(VYR_GetSensorType(nullptr), VYR_SENSOR_INVALID);
+}
+
+TEST_F(Joystick, LackOfMemory) {
+  PlugPad(kPad);
+  SweepAllocations([] {
+    if (!VYR_Init(VYR_INIT_GAMEPAD)) return false;
+    if (VYR_AddGamepadMapping(kPadMapping) != 1) return false;
+    VYR_JoystickID id = Only();
+    VYR_Gamepad *gamepad = id ? VYR_OpenGamepad(id) : nullptr;
+    if (gamepad) VYR_CloseGamepad(gamepad);
+    return gamepad != nullptr;
+  });
+}
+}  // namespace

@@ -1,0 +1,68 @@
+// Gamepads and the database of their mappings. With the joysticks locked.
+#pragma once
+#include <vyr3/events.h>
+
+#include <string_view>
+
+#include "base/list.h"
+#include "joystick_state.h"
+
+// A mapping as the database keeps it. Open gamepads and the database share it; the last one frees it.
+struct VYR_GamepadMappingEntry {
+  VYR_GUID guid;  // without a CRC: that stands in the body
+  char *name;     // "*": the device's own
+  char *body;     // the text behind the name
+  uint32_t priority;
+  int users;
+  VYR_GamepadMappingEntry *next;  // in the database
+};
+void Release(VYR_GamepadMappingEntry *entry);  // null is ignored
+
+enum MappingPriority : uint32_t { kGeneratedMapping, kApplicationsMapping, kUsersMapping };
+
+enum FaceStyle : uint8_t { kNoStyle, kABXY, kAXBY, kBAYX, kSony };
+
+struct VYR_Gamepad {
+  VYR_Joystick *joystick;
+  int ref_count;
+  VYR_GamepadType type;
+  FaceStyle face_style;
+  VYR_GamepadMappingEntry *mapping;
+  List<VYR_GamepadBinding> bindings;
+  VYR_GamepadBinding *last_match;  // for each axis what it drove last; its output_type is 0 when that was nothing
+  uint8_t *last_hats;
+  uint64_t guide_pressed;  // in milliseconds
+  VYR_Gamepad *next;
+};
+VYR_Gamepad *AllGamepads();  // the open ones, the newest first
+
+// The entry for a device, or null. With create one is made when only the driver knows the device.
+VYR_GamepadMappingEntry *VYR_GetMappingForJoystickID(VYR_JoystickID id, bool create);
+VYR_GamepadMappingEntry *VYR_FindGamepadMapping(const VYR_GUID &guid, bool exact);
+// Adds or changes an entry; null with an error.
+VYR_GamepadMappingEntry *VYR_CreateMappingFromString(VYR_GUID guid, const char *text, bool *existing,
+                                                     MappingPriority priority);
+// Known devices without an entry get one; null for others. By the GUID's letter.
+VYR_GamepadMappingEntry *GenerateMapping(const VYR_GUID &guid);
+
+// Whatever changes mappings lies between these two: then open gamepads follow, and events tell.
+void VYR_BeginMappingChange();
+void VYR_EndMappingChange();
+
+void VYR_ParseGamepadMapping(VYR_Gamepad *gamepad, VYR_GamepadMappingEntry *entry);
+void ReleaseAll(VYR_Gamepad *gamepad);  // events that let go of all its buttons and axes
+
+// The value of a field of the body, such as "type:", up to the next comma; empty without it.
+std::string_view FieldOf(std::string_view body, std::string_view name);
+FaceStyle FaceStyleOf(VYR_GamepadType type);
+
+// What an input gives a binding's output; false when the input lies outside its range.
+bool ScaleAxis(const VYR_GamepadBinding &binding, int value, int *output);
+bool IsPressed(const VYR_GamepadBinding &binding, int value);  // an axis that drives a button
+
+// Remembers for an id whether it is a gamepad.
+void NoteGamepad(VYR_JoystickID id, bool is_gamepad);
+void ForgetGamepads();
+const char *VYR_GetCachedGamepadName(VYR_JoystickID id);
+bool VYR_GamepadEventWatcher(void *userdata, VYR_Event *event);
+bool CheckGamepad(const VYR_Gamepad *gamepad);

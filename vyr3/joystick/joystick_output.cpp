@@ -1,0 +1,73 @@
+// Rumble and lights. Any thread.
+#include <vyr3/timer.h>
+
+#include <algorithm>
+
+#include "joystick_state.h"
+
+constexpr uint64_t kResendAfter = 2000, kLongestRumble = 65535, kLightLasts = 5000;
+
+using Operation = bool (*VYR_JoystickDriver::*)(VYR_Joystick *, uint16_t, uint16_t);
+
+static uint64_t After(uint64_t milliseconds) { return std::max<uint64_t>(VYR_GetTicks() + milliseconds, 1); }
+
+static bool Rumble(VYR_Joystick *joystick, JoystickRumble VYR_Joystick::*kind, Operation operation, uint16_t first,
+                   uint16_t second, uint32_t duration_ms) {
+  JoystickLock lock;
+  if (!CheckJoystick(joystick)) return false;
+  JoystickRumble &rumble = joystick->*kind;
+  if (first != rumble.first || second != rumble.second) {
+    if (!(joystick->driver->*operation)(joystick, first, second)) return rumble.resend = 0, false;
+    rumble.resend = After(kResendAfter);
+  }
+  rumble.first = first;
+  rumble.second = second;
+  if ((first || second) && duration_ms)
+    rumble.expiration = After(std::min<uint64_t>(duration_ms, kLongestRumble));
+  else
+    rumble.expiration = rumble.resend = 0;
+  return true;
+}
+
+bool VYR_RumbleJoystick(VYR_Joystick *joystick, uint16_t low_frequency, uint16_t high_frequency, uint32_t duration_ms) {
+  return Rumble(joystick, &VYR_Joystick::rumble, &VYR_JoystickDriver::rumble, low_frequency, high_frequency,
+                duration_ms);
+}
+bool VYR_RumbleJoystickTriggers(VYR_Joystick *joystick, uint16_t left, uint16_t right, uint32_t duration_ms) {
+  return Rumble(joystick, &VYR_Joystick::trigger_rumble, &VYR_JoystickDriver::rumble_triggers, left, right,
+                duration_ms);
+}
+
+static void Keep(VYR_Joystick *joystick, JoystickRumble VYR_Joystick::*kind, Operation operation) {
+  JoystickRumble &rumble = joystick->*kind;
+  uint64_t now = VYR_GetTicks();
+  if (rumble.expiration && now >= rumble.expiration) {
+    Rumble(joystick, kind, operation, 0, 0, 0);
+    rumble.resend = 0;
+  } else if (rumble.resend && now >= rumble.resend) {
+    (joystick->driver->*operation)(joystick, rumble.first, rumble.second);
+    rumble.resend = After(kResendAfter);
+  }
+}
+void KeepRumbling(VYR_Joystick *joystick) {
+  Keep(joystick, &VYR_Joystick::rumble, &VYR_JoystickDriver::rumble);
+  Keep(joystick, &VYR_Joystick::trigger_rumble, &VYR_JoystickDriver::rumble_triggers);
+}
+
+bool VYR_SetJoystickLED(VYR_Joystick *joystick, uint8_t red, uint8_t green, uint8_t blue) {
+  JoystickLock lock;
+  if (!CheckJoystick(joystick)) return false;
+  bool same = red == joystick->led_red && green == joystick->led_green && blue == joystick->led_blue;
+  joystick->led_red = red;
+  joystick->led_green = green;
+  joystick->led_blue = blue;
+  if (same && VYR_GetTicks() < joystick->led_expiration) return true;
+  bool done = joystick->driver->set_led(joystick, red, green, blue);
+  joystick->led_expiration = After(kLightLasts);
+  return done;
+}
+
+bool VYR_SendJoystickEffect(VYR_Joystick *joystick, const void *data, int size) {
+  JoystickLock lock;
+  return CheckJoystick(joystick) && joystick->driver->send_effect(joystick, data, size);
+}
