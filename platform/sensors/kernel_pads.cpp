@@ -69,10 +69,10 @@ bool KernelPad::Describe() {
   input_id id = {};
   if (!keys.Read(file_, EV_KEY) || !axes_.Read(file_, EV_ABS)) return false;
   if (!axes_.Has(ABS_X) || !(keys.Has(BTN_GAMEPAD) || keys.Has(BTN_JOYSTICK) || keys.Has(BTN_1))) return false;
-  if (ioctl(file_, EVIOCGNAME(sizeof text - 1), text) > 0) name = text;
+  if (ioctl(file_, EVIOCGNAME(sizeof text - 1), text) >= 0) name = text;
   if (ioctl(file_, EVIOCGID, &id) >= 0) vendor = id.vendor, product = id.product;
   memset(text, 0, sizeof text);
-  if (ioctl(file_, EVIOCGUNIQ(sizeof text - 1), text) > 0) identifier = text;
+  if (ioctl(file_, EVIOCGUNIQ(sizeof text - 1), text) >= 0) identifier = text;
   for (int key = BTN_MISC; key < KEY_MAX; ++key) {
     if (!keys.Has(key)) continue;
     buttons_[key] = int(parts.size());
