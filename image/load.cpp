@@ -1,9 +1,11 @@
 // Loading pictures: finds the format, and turns them the right way up. Any thread; a stream belongs to one at a time.
+#include <vyr3/clipboard.h>
 #include <vyr3/string.h>
 
 #include <cstring>
 
 #include "base/errors.h"
+#include "base/owner.h"
 #include "base/pixel_format.h"
 #include "format.h"
 
@@ -36,6 +38,18 @@ VYR_Surface *IMG_Load(const char *file) {
   if (!source) return nullptr;
   const char *dot = strrchr(file, '.');
   return IMG_LoadTypedFromStream(source, true, dot ? dot + 1 : nullptr);
+}
+
+VYR_Surface *IMG_GetClipboardImage() {
+  OwnedMemory<char *> types(VYR_GetClipboardMimeTypes(nullptr));
+  for (char **type = types.Get(); type && *type; ++type) {
+    size_t size;
+    if (strncmp(*type, "image/", 6)) continue;
+    OwnedMemory<void *> data(static_cast<void **>(VYR_GetClipboardData(*type, &size)));
+    VYR_IOStream *source = data ? VYR_IOFromConstMem(data.Get(), size) : nullptr;
+    if (VYR_Surface *surface = source ? IMG_LoadFromStream(source, true) : nullptr) return surface;
+  }
+  return VYR_SetError("No clipboard image available"), nullptr;
 }
 
 static VYR_Texture *MakeTexture(VYR_Renderer *renderer, VYR_Surface *surface) {

@@ -20,6 +20,9 @@ VYR_Surface *IMG_Load(const char *file);
 VYR_Surface *IMG_LoadFromStream(VYR_IOStream *source, bool closeio);
 VYR_Surface *IMG_LoadTypedFromStream(VYR_IOStream *source, bool closeio, const char *type);
 
+/* The first picture that the clipboard offers, or NULL with an error. */
+VYR_Surface *IMG_GetClipboardImage(void);
+
 /* The same as a new texture. */
 VYR_Texture *IMG_LoadTexture(VYR_Renderer *renderer, const char *file);
 VYR_Texture *IMG_LoadTextureFromStream(VYR_Renderer *renderer, VYR_IOStream *source, bool closeio);

@@ -11,8 +11,10 @@
 #include <vyr3/camera.h>
 #include <vyr3/character.h>
 #include <vyr3/charset.h>
+#include <vyr3/clipboard.h>
 #include <vyr3/cpu.h>
 #include <vyr3/cursor.h>
+#include <vyr3/dialog.h>
 #include <vyr3/display.h>
 #include <vyr3/environment.h>
 #include <vyr3/error.h>

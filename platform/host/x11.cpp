@@ -51,6 +51,8 @@ bool FindCore(Library *x) {
   finder.Find("ChangeProperty", x->ChangeProperty);
   finder.Find("GetWindowProperty", x->GetWindowProperty);
   finder.Find("ConvertSelection", x->ConvertSelection);
+  finder.Find("SetSelectionOwner", x->SetSelectionOwner);
+  finder.Find("GetSelectionOwner", x->GetSelectionOwner);
   finder.Find("SendEvent", x->SendEvent);
   finder.Find("TranslateCoordinates", x->TranslateCoordinates);
   finder.Find("CreateBitmapFromData", x->CreateBitmapFromData);

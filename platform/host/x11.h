@@ -44,7 +44,9 @@ enum EventType : int {
   kExpose = 12,
   kDestroy = 17,
   kConfigure = 22,
-  kAnswer = 31,
+  kPropertyChange = 28,
+  kSelectionRequest = 30,
+  kAnswer,
   kClientMessage = 33,
   kMapping,
 };
@@ -72,6 +74,16 @@ struct BoxEvent : EventHead {  // kConfigure
 };
 struct AnswerEvent : EventHead {  // what another program was asked for is in a property of the window; 0: refused
   Id selection, target, property;
+  unsigned long time;
+};
+struct RequestEvent : EventHead {  // another program wants what this one offers; window: the offer's
+  Id requestor, selection, target, property;
+  unsigned long time;
+};
+struct PropertyEvent : EventHead {
+  Id subject;
+  unsigned long time;
+  int state;  // 1: deleted
 };
 struct MessageEvent : EventHead {
   Id subject;
@@ -88,6 +100,8 @@ union Event {
   AreaEvent area;
   BoxEvent box;
   AnswerEvent answer;
+  RequestEvent request;
+  PropertyEvent property;
   MessageEvent message;
   FocusEvent focus;
   long space[24];
@@ -112,6 +126,7 @@ enum : long {                                                       // what a wi
   kExposeEvents = 0x8000,
   kBoxEvents = 0x20000,
   kFocusEvents = 0x200000,
+  kPropertyEvents = 0x400000,
   kWindowManager = 0x180000,  // for SendEvent: who manages the windows
 };
 enum : int { kPixels = 2 };  // Image::format
@@ -152,6 +167,8 @@ struct Library {
   int (*GetWindowProperty)(Display *, Id, Id, long, long, int, Id, Id *, int *, unsigned long *, unsigned long *,
                            unsigned char **);
   int (*ConvertSelection)(Display *, Id, Id, Id, Id, unsigned long);
+  int (*SetSelectionOwner)(Display *, Id, Id, unsigned long);
+  Id (*GetSelectionOwner)(Display *, Id);
   int (*SendEvent)(Display *, Id, int, long, Event *);
   int (*TranslateCoordinates)(Display *, Id, Id, int, int, int *, int *, Id *);
 

@@ -49,6 +49,18 @@ struct ShownRequester {
 };
 void OnRequester(int (*handler)(void *data, const ShownRequester &requester), void *data);
 
+// The same for file requesters.
+struct ShownFileRequester {
+  std::string title, accept = "OK", cancel = "Cancel", drawer, file, pattern;
+  bool patterns = false, many = false, save = false, drawers_only = false;
+};
+struct FileAnswer {
+  std::string drawer;
+  std::vector<std::string> names;
+  bool accepted = true;
+};
+void OnFileRequester(FileAnswer (*handler)(void *data, const ShownFileRequester &requester), void *data);
+
 // How the system grants what programs ask for. Zeros: at once and exactly.
 void DelayWindowChanges(int milliseconds);      // boxes that programs set by SetAttrsA come so much later
 void AdjustWindowSizes(int width, int height);  // inner sizes become the next lower multiple

@@ -182,6 +182,9 @@ static void InstallOperations(VYR_VideoDevice *device) {
   device->get_display_for_window = MOS_GetDisplayForWindow;
   device->suspend_screen_saver = MOS_SuspendScreenSaver;
   device->pump_events = MOS_PumpEvents;
+  device->set_clipboard_text = MOS_SetClipboardText;
+  device->get_clipboard_text = MOS_GetClipboardText;
+  device->has_clipboard_text = MOS_HasClipboardText;
   device->create_window = MOS_CreateWindow;
   device->destroy_window = MOS_DestroyWindow;
   device->set_window_title = MOS_SetWindowTitle;

@@ -148,6 +148,11 @@ int MOS_SetEnv(const char *name, const char *value, int overwrite);
 char *MOS_UnixToAmigaPath(const char *path);
 uintptr_t MOS_GetAttr(const Object *object, uint32_t attribute);  // 0 for an unknown one
 
+// clipboard.cpp
+bool MOS_SetClipboardText(VYR_VideoDevice *device, const char *text);
+char *MOS_GetClipboardText(VYR_VideoDevice *device);  // "" when there is none
+bool MOS_HasClipboardText(VYR_VideoDevice *device);
+
 // device.cpp
 bool MOS_InitPort(MsgPort *port);  // false when no signal is free
 MsgPort *MOS_GetUserPort();

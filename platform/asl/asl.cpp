@@ -1,0 +1,375 @@
+// asl.library: the file requester. Each task that waits has a window of its own.
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cstdlib>
+#include <cstring>
+#include <ctime>
+#include <filesystem>
+#include <map>
+
+#include <control.h>
+#include <control_intuition.h>
+#include <proto/asl.h>
+#include <proto/intuition.h>
+
+#include "pattern.h"
+#include "platform/controls/controls.h"
+#include "platform/exec/inside.h"
+
+inline namespace morphos {
+namespace {
+namespace fs = std::filesystem;
+using namespace controls;
+
+constinit std::atomic<FileAnswer (*)(void *data, const ShownFileRequester &requester)> handler = nullptr;
+void *handler_data = nullptr;
+
+struct Requester : FileRequester {
+  ShownFileRequester wishes;
+  Window *parent = nullptr;
+  std::string file, drawer;
+  std::vector<std::string> names;
+  std::vector<WBArg> arguments;
+
+  void Take(FileAnswer answer);
+};
+
+void Requester::Take(FileAnswer answer) {
+  drawer = std::move(answer.drawer);
+  names = std::move(answer.names);
+  file = names.empty() ? "" : names.front();
+  arguments.clear();
+  for (const std::string &name : names) arguments.push_back({nullptr, name.c_str()});
+  fr_Drawer = drawer.c_str();
+  fr_File = file.c_str();
+  fr_NumArgs = wishes.many ? int32_t(names.size()) : 0;
+  fr_ArgList = arguments.data();
+}
+
+std::string Join(const std::string &drawer, const std::string &name) {
+  bool separate = !drawer.empty() && drawer.back() != '/' && drawer.back() != ':';
+  return drawer + (separate ? "/" : "") + name;
+}
+
+// "" is above all: the list of volumes.
+std::string ParentOf(std::string drawer) {
+  while (drawer.size() > 1 && drawer.back() == '/') drawer.pop_back();
+  if (drawer.empty() || drawer == "/" || drawer.back() == ':') return "";
+  size_t end = drawer.find_last_of(":/");
+  return end == drawer.npos ? "" : drawer.substr(0, end + 1);
+}
+
+std::string SizeText(uintmax_t size) {
+  std::string digits = std::to_string(size);
+  for (int place = int(digits.size()) - 3; place > 0; place -= 3) digits.insert(size_t(place), " ");
+  return digits;
+}
+std::string DateText(const fs::directory_entry &entry) {
+  struct stat file;
+  char text[32] = "";
+  if (stat(entry.path().c_str(), &file)) return text;
+  tm date;
+  strftime(text, sizeof text, "%Y-%m-%d %H:%M", localtime_r(&file.st_mtime, &date));
+  return text;
+}
+
+// Names may have bytes that are no text; they must not spoil the rest of the line.
+std::string Readable(const std::string &name) {
+  std::string text = name;
+  for (char &c : text) {
+    if (uint8_t(c) < ' ') c = '?';
+  }
+  return text;
+}
+
+class RequesterWindow {
+ public:
+  explicit RequesterWindow(Requester &requester)
+      : wishes_(requester.wishes),
+        parent_window_(requester.parent),
+        drawer_text_("", 300),
+        file_text_(wishes_.file, 300),
+        pattern_text_(wishes_.pattern, 300),
+        drawer_label_("Drawer"),
+        file_label_("File"),
+        pattern_label_("Pattern"),
+        parent_("Parent"),
+        volumes_("Volumes"),
+        accept_(wishes_.accept),
+        cancel_(wishes_.cancel),
+        list_({{"Name", 0}, {"Size", 90, true}, {"Date", 130}}, wishes_.many, {500, 300}),
+        top_({&drawer_label_, &drawer_text_, &parent_, &volumes_}),
+        file_row_({&file_label_, &file_text_}),
+        pattern_row_({&pattern_label_, &pattern_text_}),
+        buttons_({&accept_, &cancel_}),
+        page_(Parts()),
+        dialog_(&page_) {
+    drawer_text_.stretch = file_text_.stretch = pattern_text_.stretch = list_.stretch = 1;
+    Connect();
+    std::error_code error;
+    std::string start = wishes_.drawer;
+    if (start.empty()) start = fs::current_path(error).string() + "/";
+    Enter(start);
+  }
+
+  // False: cancelled, or there is no screen.
+  bool Ask(FileAnswer *answer) {
+    if (!dialog_.Open({.parent = parent_window_, .title = wishes_.title, .resizable = true, .closable = true}))
+      return false;
+    if (dialog_.Run() != kAccepted) return false;
+    *answer = chosen_;
+    return true;
+  }
+
+ private:
+  static constexpr int kAccepted = 1, kCancelled = 0;
+
+  std::vector<Control *> Parts() {
+    std::vector<Control *> parts = {&top_, &list_};
+    if (!wishes_.drawers_only) parts.push_back(&file_row_);
+    if (wishes_.patterns) parts.push_back(&pattern_row_);
+    parts.push_back(&buttons_);
+    return parts;
+  }
+
+  void Connect() {
+    parent_.on_press = [this] { GoUp(); };
+    volumes_.on_press = [this] { Enter(""); };
+    accept_.on_press = [this] { Accept(); };
+    cancel_.on_press = [this] { dialog_.End(kCancelled); };
+    drawer_text_.on_return = [this] { return Enter(drawer_text_.text()), true; };
+    pattern_text_.on_return = [this] { return Enter(drawer_), true; };
+    list_.on_change = [this] { ShowSelection(); };
+    list_.on_open = [this] {
+      int line = list_.current();
+      if (line >= 0 && IsDrawer(line))
+        Enter(PathOf(line));
+      else
+        Accept();
+    };
+    list_.on_heading = [this](int column) { Sort(column); };
+    dialog_.on_key = [this](const KeyPress &key) {
+      if (key.code != kBackspace && !key.IsCommand('p')) return false;
+      return GoUp(), true;
+    };
+    dialog_.SetKeys(&accept_, &cancel_);
+    dialog_.SetFocus(wishes_.save && !wishes_.drawers_only ? static_cast<Control *>(&file_text_) : &list_);
+  }
+
+  bool IsDrawer(int line) const { return list_.lines()[size_t(line)].strong; }
+  std::string PathOf(int line) const {
+    const std::string &name = names_[size_t(line)];
+    return drawer_.empty() ? name : Join(drawer_, name) + "/";
+  }
+
+  void GoUp() {
+    std::string from = drawer_;
+    while (from.size() > 1 && from.back() == '/') from.pop_back();
+    from.erase(0, from.find_last_of(":/") + 1);
+    Enter(ParentOf(drawer_));
+    auto found = std::find(names_.begin(), names_.end(), from);
+    if (found != names_.end()) list_.SetCurrent(int(found - names_.begin()));
+  }
+
+  // "" shows the volumes. A drawer that can't be read is shown as empty, and says so.
+  void Enter(const std::string &drawer) {
+    struct Found {
+      std::string name;
+      List::Line line;
+    };
+    std::vector<Found> found;
+    drawer_ = drawer;
+    if (drawer.empty()) {
+      for (const char *volume : {"/", "PROGDIR:", "RAM:", "ENVARC:"})
+        found.push_back({volume, {{volume, "", ""}, true}});
+      if (const char *home = getenv("HOME")) found.insert(found.begin(), {home, {{home, "", "Home"}, true}});
+    } else {
+      std::error_code error;
+      FilePattern pattern(wishes_.patterns ? pattern_text_.text() : wishes_.pattern);
+      for (fs::directory_iterator entry(HostPath(drawer.c_str()), error), end; !error && entry != end;
+           entry.increment(error)) {
+        std::string name = entry->path().filename().string();
+        std::error_code unknown;
+        bool is_drawer = entry->is_directory(unknown);
+        if (name[0] == '.' || (!is_drawer && (wishes_.drawers_only || !pattern.Fits(name)))) continue;
+        uintmax_t size = is_drawer ? 0 : entry->file_size(unknown);
+        found.push_back({name, {{Readable(name), is_drawer ? "Drawer" : SizeText(size), DateText(*entry)}, is_drawer}});
+      }
+      if (error) found.push_back({"", {{"This drawer can't be read: " + error.message(), "", ""}}});
+    }
+    // Drawers first; the volumes stay as they are.
+    if (!drawer.empty()) {
+      std::stable_sort(found.begin(), found.end(), [](const Found &a, const Found &b) {
+        if (a.line.strong != b.line.strong) return a.line.strong;
+        return strcasecmp(a.name.c_str(), b.name.c_str()) < 0;
+      });
+    }
+    std::vector<List::Line> lines;
+    names_.clear();
+    for (Found &each : found) {
+      names_.push_back(std::move(each.name));
+      lines.push_back(std::move(each.line));
+    }
+    list_.SetLines(std::move(lines));
+    drawer_text_.SetText(drawer);
+  }
+
+  // By a column; once more: the other way round.
+  void Sort(int column) {
+    descending_ = column == sorted_by_ && !descending_;
+    sorted_by_ = column;
+    std::vector<int> order(names_.size());
+    for (size_t i = 0; i < order.size(); ++i) order[i] = int(i);
+    const auto lines = list_.lines();
+    std::stable_sort(order.begin(), order.end(), [&](int a, int b) {
+      const List::Line &first = lines[size_t(a)], &second = lines[size_t(b)];
+      if (first.strong != second.strong) return first.strong;
+      const std::string &x = first.cells[size_t(column)], &y = second.cells[size_t(column)];
+      int difference =
+          column == 1 && x.size() != y.size() ? (x.size() < y.size() ? -1 : 1) : strcasecmp(x.c_str(), y.c_str());
+      return descending_ ? difference > 0 : difference < 0;
+    });
+    std::vector<List::Line> sorted;
+    std::vector<std::string> names;
+    for (int line : order) {
+      sorted.push_back(lines[size_t(line)]);
+      names.push_back(names_[size_t(line)]);
+    }
+    names_ = std::move(names);
+    list_.SetLines(std::move(sorted));
+  }
+
+  void ShowSelection() {
+    int line = list_.current();
+    if (line < 0) return;
+    if (IsDrawer(line))
+      drawer_text_.SetText(PathOf(line));
+    else if (!names_[size_t(line)].empty())
+      drawer_text_.SetText(drawer_), file_text_.SetText(names_[size_t(line)]);
+  }
+
+  bool MayReplace(const std::string &path) {
+    std::error_code error;
+    if (!wishes_.save || !fs::exists(HostPath(path.c_str()), error)) return true;
+    EasyStruct question;
+    question.es_Title = wishes_.title.c_str();
+    question.es_TextFormat = "%s is already there.\nShall it be replaced?";
+    question.es_GadgetFormat = "Replace|Cancel";
+    const uintptr_t name = reinterpret_cast<uintptr_t>(path.c_str());
+    return EasyRequestArgs(dialog_.window(), &question, nullptr, &name) == 1;
+  }
+
+  void Accept() {
+    std::vector<std::string> names;
+    for (int line : list_.Selection()) {
+      if (wishes_.drawers_only || !IsDrawer(line)) names.push_back(names_[size_t(line)]);
+    }
+    const std::string &typed = file_text_.text();
+    if (wishes_.drawers_only) {
+      // One is told by the drawer alone.
+      chosen_ = {names.size() > 1 ? drawer_ : drawer_text_.text(),
+                 names.size() > 1 ? names : std::vector<std::string>()};
+      if (!chosen_.drawer.empty()) dialog_.End(kAccepted);
+      return;
+    }
+    if (names.size() < 2 || std::find(names.begin(), names.end(), typed) == names.end()) names = {typed};
+    if (typed.empty()) return;
+    std::error_code error;
+    std::string path = typed[0] == '/' || typed.find(':') != typed.npos ? typed : Join(drawer_, typed);
+    if (fs::is_directory(HostPath(path.c_str()), error)) {
+      file_text_.SetText("");
+      return Enter(path);
+    }
+    if (!MayReplace(path)) return;
+    size_t name = path.find_last_of(":/") + 1;
+    chosen_ = {names.size() > 1 ? drawer_ : path.substr(0, name),
+               names.size() > 1 ? names : std::vector{path.substr(name)}};
+    dialog_.End(kAccepted);
+  }
+
+  const ShownFileRequester &wishes_;
+  Window *parent_window_;
+  TextField drawer_text_, file_text_, pattern_text_;
+  Label drawer_label_, file_label_, pattern_label_;
+  Button parent_, volumes_, accept_, cancel_;
+  List list_;
+  Row top_, file_row_, pattern_row_;
+  ButtonRow buttons_;
+  Column page_;
+  Dialog dialog_;
+  std::string drawer_;              // that is shown
+  std::vector<std::string> names_;  // of its lines
+  int sorted_by_ = 0;
+  bool descending_ = false;
+  FileAnswer chosen_;
+};
+}  // namespace
+
+void *AllocAslRequest(uint32_t type, const TagItem *tags) {
+  if (type != ASL_FileRequest || Fails("AllocAslRequest")) return nullptr;
+  auto *requester = new Requester;
+  ShownFileRequester &wishes = requester->wishes;
+  for (; tags && tags->tag; ++tags) {
+    const char *text = reinterpret_cast<const char *>(tags->data);
+    switch (tags->tag) {
+      case ASLFR_Window:
+        requester->parent = reinterpret_cast<Window *>(tags->data);
+        break;
+      case ASLFR_TitleText:
+        wishes.title = text ? text : "";
+        break;
+      case ASLFR_PositiveText:
+        wishes.accept = text ? text : "";
+        break;
+      case ASLFR_NegativeText:
+        wishes.cancel = text ? text : "";
+        break;
+      case ASLFR_InitialFile:
+        wishes.file = text ? text : "";
+        break;
+      case ASLFR_InitialDrawer:
+        wishes.drawer = text ? text : "";
+        break;
+      case ASLFR_InitialPattern:
+        wishes.pattern = text ? text : "";
+        break;
+      case ASLFR_DoPatterns:
+        wishes.patterns = tags->data;
+        break;
+      case ASLFR_DoMultiSelect:
+        wishes.many = tags->data;
+        break;
+      case ASLFR_DoSaveMode:
+        wishes.save = tags->data;
+        break;
+      case ASLFR_DrawersOnly:
+        wishes.drawers_only = tags->data;
+        break;
+    }
+  }
+  return requester;
+}
+
+bool AslRequest(void *request, const TagItem *) {
+  auto *requester = static_cast<Requester *>(static_cast<FileRequester *>(request));
+  FileAnswer answer;
+  auto *function = handler.load();
+  if (function) {
+    answer = function(handler_data, requester->wishes);
+    if (!answer.accepted) return false;
+  } else if (!RequesterWindow(*requester).Ask(&answer)) {
+    return false;
+  }
+  requester->Take(std::move(answer));
+  return true;
+}
+
+void FreeAslRequest(void *request) { delete static_cast<Requester *>(static_cast<FileRequester *>(request)); }
+
+void OnFileRequester(FileAnswer (*function)(void *data, const ShownFileRequester &requester), void *data) {
+  handler_data = data;
+  handler = function;
+}
+}  // namespace morphos

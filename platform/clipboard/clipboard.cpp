@@ -1,0 +1,113 @@
+// clipboard.device: the clip in memory. What other programs of the desktop have copied comes as a text form.
+#include <algorithm>
+#include <cstring>
+#include <mutex>
+
+#include <proto/clipboard.h>
+#include <proto/iffparse.h>
+
+#include "base/bytes.h"
+#include "clip.h"
+#include "platform/exec/inside.h"
+#include "platform/host/clipboard.h"
+
+inline namespace morphos {
+namespace {
+std::mutex lock;
+auto &clip = *new std::string;     // guarded by lock
+auto &written = *new std::string;  // so far; guarded by lock
+auto &read = *new std::string;     // as it was at offset 0; guarded by lock
+
+std::string Chunk(const char *id, const std::string &content) {
+  char size[4];
+  WriteU32BE(size, uint32_t(content.size()));
+  return id + std::string(size, 4) + content + std::string(content.size() % 2, '\0');
+}
+
+// The clip's text in UTF-8, as far as it has one.
+std::string TextOf(const std::string &content) {
+  if (content.size() < 12 || memcmp(content.data(), "FORM", 4) || memcmp(content.data() + 8, "FTXT", 4)) return "";
+  for (size_t place = 12; place + 8 <= content.size();) {
+    size_t size = ReadU32BE(content.data() + place + 4), rest = content.size() - place - 8;
+    if (size > rest) break;
+    if (!memcmp(content.data() + place, "UTF8", 4)) return content.substr(place + 8, size);
+    place += 8 + size + size % 2;
+  }
+  return "";
+}
+
+struct ClipboardDevice : Device {
+  ClipboardDevice() : Device("clipboard.device") {}
+  int8_t Open(IORequest *, uint32_t unit, uint32_t) override {
+    return unit || Fails("OpenClipboard") ? IOERR_OPENFAIL : 0;
+  }
+
+  void Begin(IORequest *base) override {
+    auto *request = static_cast<IOClipReq *>(base);
+    request->actual = 0;
+    switch (request->command) {
+      case CMD_READ:
+        return Read(request);
+      case CMD_WRITE:
+        return Write(request);
+      case CMD_UPDATE: {
+        std::string whole;
+        {
+          std::lock_guard guard(lock);
+          whole.swap(written);
+        }
+        WriteClip(std::move(whole));
+        return FinishIO(request);
+      }
+      default:
+        return FinishIO(request, IOERR_NOCMD);
+    }
+  }
+
+ private:
+  void Read(IOClipReq *request) {
+    std::string content;
+    if (!request->offset) content = ReadClip();
+    std::lock_guard guard(lock);
+    if (!request->offset) read.swap(content);
+    size_t start = std::min<size_t>(request->offset, read.size());
+    request->actual = uint32_t(std::min<size_t>(request->length, read.size() - start));
+    if (request->data) memcpy(request->data, read.data() + start, request->actual);
+    request->offset += request->actual;
+    FinishIO(request);
+  }
+
+  void Write(IOClipReq *request) {
+    if (Fails("WriteClipboard")) return FinishIO(request);
+    {
+      std::lock_guard guard(lock);
+      if (!request->offset) written.clear();
+      size_t end = size_t(request->offset) + request->length;
+      if (written.size() < end) written.resize(end);
+      memcpy(written.data() + request->offset, request->data, request->length);
+    }
+    request->actual = request->length;
+    request->offset += request->length;
+    FinishIO(request);
+  }
+};
+
+ClipboardDevice &device = *new ClipboardDevice;  // never destroyed
+}  // namespace
+
+std::string ReadClip() {
+  std::string text;
+  if (AskDesktopForText(&text)) return Chunk("FORM", "FTXT" + Chunk("UTF8", text));
+  std::lock_guard guard(lock);
+  return clip;
+}
+
+void WriteClip(std::string content) {
+  std::string text = TextOf(content);
+  {
+    std::lock_guard guard(lock);
+    clip = std::move(content);
+  }
+  OfferTextToDesktop(std::move(text));
+}
+}  // namespace morphos

@@ -1,0 +1,13 @@
+// The desktop's clipboard, for texts. Any thread but the viewer's.
+#pragma once
+#include <string>
+
+inline namespace morphos {
+
+// Other programs can paste it from now on, also with the middle button; an empty one takes the offer back.
+void OfferTextToDesktop(std::string text);
+
+// What another program offers; may wait for it a moment. False when none does: this one's own clip counts.
+bool AskDesktopForText(std::string *text);
+
+}  // namespace morphos

@@ -1,0 +1,13 @@
+// clipboard.device, unit 0: the clip that programs share. It is written in pieces and counts once CMD_UPDATE ends it;
+// reading begins at offset 0 and ends with a piece of no length.
+#pragma once
+#include <proto/exec.h>
+
+inline namespace morphos {
+
+enum : uint16_t { CMD_READ = 2, CMD_WRITE = 3, CMD_UPDATE = 4 };
+struct IOClipReq : IOStdReq {
+  int32_t clip_id = 0;  // 0 for a new clip, or for the first piece
+};
+
+}  // namespace morphos

@@ -1,0 +1,174 @@
+// File dialogs: the system's requester on a thread of its own.
+#include <proto/asl.h>
+#include <vyr3/thread.h>
+
+#include <cstring>
+
+#include "base/errors.h"
+#include "base/list.h"
+#include "base/owner.h"
+#include "morphos_p.h"
+#include "system/resources_p.h"
+#include "video/dialog_p.h"
+
+namespace {
+// Belongs to its thread once that runs.
+struct MOS_FileDialogRequest {
+  char *pattern;  // null: all files
+  char *title, *accept, *cancel, *file, *drawer;
+  bool do_patterns, many, save, folder;
+  Window *window;  // may be closed meanwhile: the requester then opens without it
+  VYR_DialogFileCallback callback;
+  void *userdata;
+};
+
+void MOS_FreeFileDialogRequest(MOS_FileDialogRequest *request) {
+  for (char *text :
+       {request->pattern, request->title, request->accept, request->cancel, request->file, request->drawer})
+    VYR_FreeMemory(text);
+  VYR_FreeMemory(request);
+}
+using OwnedRequest = Owner<MOS_FileDialogRequest, MOS_FreeFileDialogRequest>;
+
+// Parts of a path, put together. A drawer ends with a separator before a name follows.
+char *JoinName(const char *drawer, const char *name) {
+  size_t length = strlen(drawer);
+  bool separate = length && drawer[length - 1] != ':' && drawer[length - 1] != '/';
+  List<char> path;
+  path.Append(drawer, length);
+  if (separate) path.Push('/');
+  path.Append(name, strlen(name) + 1);
+  return path.Failed() ? nullptr : path.Take();
+}
+
+// All extensions of all filters in the system's way: #?.(png|jpg). Null, and true, when all files are wanted.
+bool MakePattern(const VYR_DialogFileFilter *filters, int count, char **pattern) {
+  constexpr char kStart[] = "#?.(";
+  *pattern = nullptr;
+  if (!filters || count <= 0 || !strcmp(filters[0].pattern, "*")) return true;
+  List<char> text;
+  text.Append(kStart, strlen(kStart));
+  for (int i = 0; i < count; ++i) {
+    if (!strcmp(filters[i].pattern, "*")) continue;
+    if (text.Count() > strlen(kStart)) text.Push('|');
+    for (const char *c = filters[i].pattern; *c; ++c) text.Push(*c == ';' ? '|' : *c);
+  }
+  if (text.Count() == strlen(kStart)) return !text.Failed();
+  text.Push(')');
+  text.Push(0);
+  return !text.Failed() && (*pattern = text.Take());
+}
+
+void Report(const MOS_FileDialogRequest &request, char **paths) {
+  request.callback(request.userdata, const_cast<const char *const *>(paths), -1);
+}
+
+// The paths of what was chosen, then null.
+bool ListPaths(const MOS_FileDialogRequest &request, const FileRequester &chosen, List<char *> &paths) {
+  const char *drawer = chosen.fr_Drawer;
+  for (int i = 0; i < chosen.fr_NumArgs; ++i) paths.Push(JoinName(drawer, chosen.fr_ArgList[i].name));
+  if (!chosen.fr_NumArgs) paths.Push(request.folder ? VYR_DuplicateString(drawer) : JoinName(drawer, chosen.fr_File));
+  paths.Push(nullptr);
+  size_t complete = 0;
+  while (complete < paths.Count() && paths[complete]) ++complete;
+  return !paths.Failed() && complete + 1 == paths.Count();
+}
+
+int MOS_ShowDialog(void *data) {
+  OwnedRequest request(static_cast<MOS_FileDialogRequest *>(data));
+  MOS_TRACE("title '%s', accept '%s', cancel '%s', default_dir '%s', default_file '%s'", request->title,
+            request->accept, request->cancel, request->drawer, request->file);
+  MOS_TRACE("pattern '%s'", request->pattern ? request->pattern : "(all)");
+  const TagItem tags[] = {Tag(ASLFR_Window, request->window),
+                          Tag(ASLFR_TitleText, request->title),
+                          Tag(ASLFR_PositiveText, request->accept),
+                          Tag(ASLFR_NegativeText, request->cancel),
+                          Tag(ASLFR_InitialFile, request->file),
+                          Tag(ASLFR_InitialDrawer, request->drawer),
+                          Tag(ASLFR_InitialPattern, request->pattern ? request->pattern : "#?"),
+                          Tag(ASLFR_DoPatterns, request->do_patterns),
+                          Tag(ASLFR_DoMultiSelect, request->many),
+                          Tag(ASLFR_DoSaveMode, request->save),
+                          Tag(ASLFR_DrawersOnly, request->folder),
+                          Tag(ASLFR_PrivateIDCMP, true),
+                          {TAG_DONE, 0}};
+  auto *requester = static_cast<FileRequester *>(AllocAslRequest(ASL_FileRequest, tags));
+  if (!requester) return VYR_SetOutOfMemoryError(), Report(*request, nullptr), 0;
+  char *none = nullptr;
+  List<char *> paths;
+  if (!AslRequest(requester, nullptr)) {
+    Report(*request, &none);
+  } else if (MOS_TRACE("Drawer '%s', file '%s', args %d", requester->fr_Drawer, requester->fr_File,
+                       int(requester->fr_NumArgs));
+             ListPaths(*request, *requester, paths)) {
+    Report(*request, paths.Data());
+  } else {
+    VYR_SetOutOfMemoryError();
+    Report(*request, nullptr);
+  }
+  for (char *path : paths) VYR_FreeMemory(path);
+  FreeAslRequest(requester);
+  return 0;
+}
+
+bool Copy(const char *text, const char *fallback, char **copy) {
+  return (*copy = VYR_DuplicateString(text ? text : fallback));
+}
+
+// A location is a file in a drawer, or a drawer when it ends like one.
+bool SplitLocation(const char *location, char **drawer, char **file) {
+  const char *name = location;
+  for (const char *c = location; *c; ++c) {
+    if (*c == ':' || *c == '/') name = c + 1;
+  }
+  return Copy(name, "", file) && (*drawer = VYR_DuplicateStringBounded(location, size_t(name - location)));
+}
+
+MOS_FileDialogRequest *MOS_CreateFileDialogRequest(VYR_FileDialogType type, VYR_PropertiesID props) {
+  OwnedRequest request(AllocateRecord<MOS_FileDialogRequest>());
+  if (!request) return nullptr;
+  auto text = [props](const char *name) { return VYR_GetStringProperty(props, name, nullptr); };
+  static constexpr const char *kTitles[] = {"Open file...", "Save file...", "Open folder..."};
+  const char *location = text(VYR_PROP_FILE_DIALOG_LOCATION_STRING);
+  if (!location) location = "";
+  auto *filters = static_cast<const VYR_DialogFileFilter *>(
+      VYR_GetPointerProperty(props, VYR_PROP_FILE_DIALOG_FILTERS_POINTER, nullptr));
+  int count = filters ? int(VYR_GetNumberProperty(props, VYR_PROP_FILE_DIALOG_NFILTERS_NUMBER, 0)) : 0;
+  request->folder = type == VYR_FILEDIALOG_OPENFOLDER;
+  request->save = type != VYR_FILEDIALOG_OPENFILE;
+  request->many = VYR_GetBooleanProperty(props, VYR_PROP_FILE_DIALOG_MANY_BOOLEAN, false);
+  request->do_patterns = !request->folder && count > 0;
+  bool located = request->folder ? Copy(location, "", &request->drawer) && Copy("", "", &request->file)
+                                 : SplitLocation(location, &request->drawer, &request->file);
+  bool complete = located && Copy(text(VYR_PROP_FILE_DIALOG_TITLE_STRING), kTitles[type], &request->title) &&
+                  Copy(text(VYR_PROP_FILE_DIALOG_ACCEPT_STRING), "Ok", &request->accept) &&
+                  Copy(text(VYR_PROP_FILE_DIALOG_CANCEL_STRING), "Cancel", &request->cancel) &&
+                  (request->folder || MakePattern(filters, count, &request->pattern));
+  return complete ? request.Take() : nullptr;
+}
+
+bool MOS_StartFileDialogThread(MOS_FileDialogRequest *request) {
+  VYR_Thread *thread =
+      VYR_CreateThread(MOS_ShowDialog, request->folder ? "VYR_ShowFolderDialog" : "VYR_ShowFileDialog", request);
+  VYR_DetachThread(thread);
+  return thread;
+}
+}  // namespace
+
+void VYR_SYS_ShowFileDialog(VYR_FileDialogType type, VYR_DialogFileCallback callback, void *userdata,
+                            VYR_PropertiesID props) {
+  if (!resources->base->asl) return VYR_SetError("asl.library 39 is not available"), callback(userdata, nullptr, -1);
+  OwnedRequest request(MOS_CreateFileDialogRequest(type, props));
+  if (!request) return callback(userdata, nullptr, -1);
+  auto *window = static_cast<VYR_Window *>(VYR_GetPointerProperty(props, VYR_PROP_FILE_DIALOG_WINDOW_POINTER, nullptr));
+  if (window) {
+    request->window = static_cast<Window *>(
+        VYR_GetPointerProperty(VYR_GetWindowProperties(window), "VYR.window.morphos.window", nullptr));
+  }
+  request->callback = callback;
+  request->userdata = userdata;
+  if (MOS_StartFileDialogThread(request.Get()))
+    request.Take();
+  else
+    callback(userdata, nullptr, -1);
+}
