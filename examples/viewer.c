@@ -1,4 +1,4 @@
-/* Shows a picture, and the others of its folder.
+/* Shows a picture, and the others of its folder. Animations play, again and again.
 
    Left and right: the one before or after. Wheel: closer or farther, at the pointer. F: full screen. Escape: leave. */
 #include <stdio.h>
@@ -12,7 +12,10 @@ typedef struct Viewer {
   VYR_Window *window;
   VYR_Renderer *renderer;
   VYR_Texture *picture;
-  char **files; /* names in the folder, sorted */
+  IMG_AnimationDecoder *decoder; /* has the frames to come; NULL: the picture stands still */
+  uint64_t next_frame;           /* when it is due, in milliseconds */
+  int frames;                    /* shown so far */
+  char **files;                  /* names in the folder, sorted */
   int count, current;
   char folder[1024];
   float zoom, x, y; /* where the picture's middle lies, seen from the window's, in pixels */
@@ -35,25 +38,66 @@ static bool ListFolder(Viewer *viewer, const char *file) {
   return true;
 }
 
-static void ShowFile(Viewer *viewer, const char *file) {
-  const char *slash = strrchr(file, '/');
-  VYR_Texture *picture = IMG_LoadTexture(viewer->renderer, file);
-  if (!picture) return;
+static bool ShowSurface(Viewer *viewer, VYR_Surface *surface) {
+  VYR_Texture *picture = VYR_CreateTextureFromSurface(viewer->renderer, surface);
+  VYR_DestroySurface(surface);
+  if (!picture) return false;
   VYR_DestroyTexture(viewer->picture);
   viewer->picture = picture;
+  return true;
+}
+
+static void StopPlaying(Viewer *viewer) {
+  if (viewer->decoder) IMG_CloseAnimationDecoder(viewer->decoder);
+  viewer->decoder = NULL;
+}
+
+/* After the last frame comes the first, if there are several. */
+static bool TakeFrame(Viewer *viewer, VYR_Surface **frame, uint64_t *duration) {
+  if (IMG_GetAnimationDecoderFrame(viewer->decoder, frame, duration)) return ++viewer->frames;
+  return viewer->frames > 1 && IMG_GetAnimationDecoderStatus(viewer->decoder) == IMG_DECODER_STATUS_COMPLETE &&
+         IMG_ResetAnimationDecoder(viewer->decoder) && IMG_GetAnimationDecoderFrame(viewer->decoder, frame, duration);
+}
+
+static void ShowNextFrame(Viewer *viewer) {
+  VYR_Surface *frame;
+  uint64_t duration, now = VYR_GetTicks();
+  if (!TakeFrame(viewer, &frame, &duration) || !ShowSurface(viewer, frame)) {
+    StopPlaying(viewer);
+    return;
+  }
+  viewer->next_frame += duration ? duration : 10;
+  if (viewer->next_frame < now) viewer->next_frame = now; /* too late for this one: don't hurry after it */
+}
+
+static bool ShowFile(Viewer *viewer, const char *file) {
+  const char *slash = strrchr(file, '/');
+  IMG_AnimationDecoder *decoder = IMG_CreateAnimationDecoder(file);
+  VYR_Surface *frame;
+  uint64_t duration;
+  if (!decoder) return false;
+  if (!IMG_GetAnimationDecoderFrame(decoder, &frame, &duration) || !ShowSurface(viewer, frame)) {
+    IMG_CloseAnimationDecoder(decoder);
+    return false;
+  }
+  StopPlaying(viewer);
+  viewer->decoder = decoder;
+  viewer->next_frame = VYR_GetTicks() + duration;
+  viewer->frames = 1;
+  if (!duration) StopPlaying(viewer); /* a single picture */
   viewer->zoom = 1, viewer->x = viewer->y = 0;
   VYR_SetWindowTitle(viewer->window, slash ? slash + 1 : file);
+  return true;
 }
 
 /* The next file that is a picture, in the direction of step. */
 static void ShowNext(Viewer *viewer, int step) {
-  VYR_Texture *before = viewer->picture;
   int tries;
-  for (tries = 0; tries < viewer->count && viewer->picture == before; ++tries) {
+  for (tries = 0; tries < viewer->count; ++tries) {
     char file[2048];
     viewer->current = (viewer->current + step + viewer->count) % viewer->count;
     snprintf(file, sizeof file, "%s%s", viewer->folder, viewer->files[viewer->current]);
-    ShowFile(viewer, file);
+    if (ShowFile(viewer, file)) return;
   }
 }
 
@@ -115,15 +159,21 @@ int main(int argc, char *argv[]) {
       !VYR_CreateWindowAndRenderer("Viewer", 960, 640, VYR_WINDOW_RESIZABLE, &viewer.window, &viewer.renderer)) {
     return fprintf(stderr, "%s\n", VYR_GetError()), 1;
   }
-  ShowFile(&viewer, argv[1]);
-  if (!viewer.picture) fprintf(stderr, "%s: %s\n", argv[1], VYR_GetError());
+  if (!ShowFile(&viewer, argv[1])) fprintf(stderr, "%s: %s\n", argv[1], VYR_GetError());
   while (running) {
     VYR_Event event;
+    uint64_t now = VYR_GetTicks();
+    int wait = !viewer.decoder ? -1 : viewer.next_frame > now ? (int)(viewer.next_frame - now) : 0;
     Draw(&viewer);
-    if (!VYR_WaitEvent(&event)) break; /* sleeps until something happens */
-    do running = Answer(&viewer, &event) && running;
-    while (VYR_PollEvent(&event));
+    if (VYR_WaitEventTimeout(&event, wait)) { /* sleeps until something happens */
+      do running = Answer(&viewer, &event) && running;
+      while (VYR_PollEvent(&event));
+    } else if (!viewer.decoder) {
+      break;
+    }
+    if (viewer.decoder && VYR_GetTicks() >= viewer.next_frame) ShowNextFrame(&viewer);
   }
+  StopPlaying(&viewer);
   VYR_FreeMemory(viewer.files);
   VYR_Quit();
   return 0;

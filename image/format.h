@@ -15,12 +15,16 @@ struct ImageFormat {
   const char *why_not;               // the error when save is null, if there is more to say than "unsupported"
   const AnimationFormat *animation;  // animation.h; null: its files hold one picture
 };
-extern const ImageFormat kAVIFFormat, kBMPFormat, kJXLFormat, kPNGFormat, kSVGFormat;
+extern const ImageFormat kANIFormat, kAVIFFormat, kBMPFormat, kCURFormat, kGIFFormat, kICOFormat, kJPEGFormat,
+    kJPGFormat, kJXLFormat, kLBMFormat, kPCXFormat, kPNGFormat, kPNMFormat, kQOIFormat, kSVGFormat, kTGAFormat,
+    kTIFFormat, kWEBPFormat, kXCFFormat, kXPMFormat, kXVFormat;
 
 // In the order in which they are tried; the list ends with null.
 extern const ImageFormat *const kImageFormats[];
 
 bool IMG_CheckSurfaceForSave(VYR_Surface *surface);
+// Files hold sRGB colours: linear light, deep colours and video become that, as a new surface.
+VYR_Surface *IMG_ConvertForSave(VYR_Surface *surface);
 // Takes the surface and gives it, or another one, back as a camera held it (EXIF's numbers); null with an error.
 VYR_Surface *IMG_ApplyOrientation(VYR_Surface *surface, int orientation);
 

@@ -1,4 +1,7 @@
 // The formats of this library.
 #include "format.h"
 
-const ImageFormat *const kImageFormats[] = {&kAVIFFormat, &kBMPFormat, &kJXLFormat, &kPNGFormat, &kSVGFormat, nullptr};
+const ImageFormat *const kImageFormats[] = {
+    &kTGAFormat, &kAVIFFormat, &kCURFormat,  &kICOFormat, &kBMPFormat, &kGIFFormat, &kJPGFormat, &kJPEGFormat,
+    &kJXLFormat, &kLBMFormat,  &kPCXFormat,  &kPNGFormat, &kPNMFormat, &kSVGFormat, &kTIFFormat, &kXCFFormat,
+    &kXPMFormat, &kXVFormat,   &kWEBPFormat, &kQOIFormat, &kANIFormat, nullptr};

@@ -141,11 +141,25 @@ static bool CanHold(VYR_IOStream *stream, double pixels, int color_type, int dep
   return size < 0 || pixels * kChannels[color_type] * depth / 8 / 1032 <= double(size);
 }
 
+// png.library makes room for a chunk before it reads it: those in front of the picture must lie within the file.
+static bool ChunksFit(VYR_IOStream *stream) {
+  const int64_t size = VYR_GetIOSize(stream), start = VYR_TellIO(stream);
+  int64_t place = start + 8;
+  uint8_t header[8];
+  while (place <= size && VYR_SeekIO(stream, place, VYR_IO_SEEK_START) == place && ReadUpTo(stream, header, 8) == 8 &&
+         memcmp(header + 4, "IDAT", 4))
+    place += 12 + int64_t(ReadU32BE(header));
+  VYR_SeekIO(stream, start, VYR_IO_SEEK_START);
+  return size < 0 || place <= size;
+}
+
 static bool ReadPicture(Loader &load) {
   const PngFunctions &call = load.call;
+  const bool fits = ChunksFit(load.stream);
   uint8_t signature[8];
   if (ReadUpTo(load.stream, signature, 8) != 8) return VYR_SetError("Failed to read PNG header from VYR_IOStream");
   if (call.sig_cmp(signature, 0, 8)) return VYR_SetError("Not a valid PNG file signature");
+  if (!fits) return VYR_SetError("Corrupt PNG");
   load.png = call.create_read_struct(kInterface, nullptr, nullptr, nullptr);
   if (!load.png) return VYR_SetError("Couldn't allocate memory for PNG read struct");
   load.info = call.create_info_struct(load.png);
@@ -247,7 +261,7 @@ static void WriteColors(Saver &save, int depth) {
   if (last >= 0) save.call.set_tRNS(save.png, save.info, save.alphas, last + 1, nullptr);
 }
 
-static bool WritePicture(Saver &save) {
+static bool WritePicture(Saver &save, int level) {
   const PngFunctions &call = save.call;
   save.surface = Prepare(save.source);
   if (!save.surface || !save.ListRows()) return false;
@@ -257,6 +271,10 @@ static bool WritePicture(Saver &save) {
   if (!save.info) return VYR_SetError("Couldn't create image information for PNG file");
   if (setjmp(save.png->recovery)) return VYR_SetError("Error during PNG write operation");
   call.set_write_fn(save.png, save.stream, Write, Flush);
+  if (level) {
+    call.set_compression_level(save.png, level);
+    call.set_filter(save.png, 0, 0);
+  }
   bool indexed = VYR_GetSurfacePalette(save.source);
   int depth = indexed ? std::min(BitsOf(save.surface->format), 8) : 8;
   int color_type = indexed ? kPalette : save.surface->format == VYR_PIXELFORMAT_RGB24 ? kRGB : kRGBA;
@@ -268,12 +286,12 @@ static bool WritePicture(Saver &save) {
   return true;
 }
 
-bool IMG_SavePNGWithLibrary(const PngFunctions &png, VYR_Surface *surface, VYR_IOStream *destination) {
+bool IMG_SavePNGWithLibrary(const PngFunctions &png, VYR_Surface *surface, VYR_IOStream *destination, int level) {
   if (!surface || !destination) return VYR_SetError("Surface or VYR_IOStream is NULL");
   if (surface->flags & VYR_SURFACE_MUST_LOCK) {  // once, to have its pixels at hand
     if (!VYR_LockSurface(surface)) return false;
     VYR_UnlockSurface(surface);
   }
   Saver save(png, destination, surface);
-  return WritePicture(save);
+  return WritePicture(save, level);
 }

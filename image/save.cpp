@@ -30,12 +30,15 @@ static const ImageFormat *FindWriter(const char *type) {
   return nullptr;
 }
 
-// Files hold sRGB colours: linear light, deep colours and video become that.
+VYR_Surface *IMG_ConvertForSave(VYR_Surface *surface) {
+  bool clear = HasAlpha(surface->format) || IsIndexed(surface->format) || VYR_SurfaceHasColorKey(surface);
+  return VYR_ConvertSurfaceAndColorspace(surface, clear ? VYR_PIXELFORMAT_RGBA32 : VYR_PIXELFORMAT_RGB24, nullptr,
+                                         VYR_COLORSPACE_SRGB, 0);
+}
+
 static bool Save(VYR_Surface *surface, VYR_IOStream *destination, const ImageFormat &format) {
   if (VYR_GetSurfaceColorspace(surface) == VYR_COLORSPACE_SRGB) return format.save(surface, destination);
-  bool clear = HasAlpha(surface->format) || IsIndexed(surface->format) || VYR_SurfaceHasColorKey(surface);
-  OwnedSurface converted(VYR_ConvertSurfaceAndColorspace(
-      surface, clear ? VYR_PIXELFORMAT_RGBA32 : VYR_PIXELFORMAT_RGB24, nullptr, VYR_COLORSPACE_SRGB, 0));
+  OwnedSurface converted(IMG_ConvertForSave(surface));
   return converted && format.save(converted.Get(), destination);
 }
 

@@ -115,6 +115,8 @@ const PngFunctions functions = {
         [](PngStruct *png, PngInfo *info, const uint8_t *alphas, int count, const void *color) {
           png_set_tRNS(Of(png)->png, Of(info), alphas, count, static_cast<png_const_color_16p>(color));
         },
+    .set_compression_level = [](PngStruct *png, int level) { png_set_compression_level(Of(png)->png, level); },
+    .set_filter = [](PngStruct *png, int method, int filters) { png_set_filter(Of(png)->png, method, filters); },
     .write_info = [](PngStruct *png, PngInfo *info) { png_write_info(Of(png)->png, Of(info)); },
     .write_image = [](PngStruct *png, uint8_t **rows) { png_write_image(Of(png)->png, rows); },
     .write_end = [](PngStruct *png, PngInfo *info) { png_write_end(Of(png)->png, Of(info)); },

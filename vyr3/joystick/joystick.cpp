@@ -291,8 +291,7 @@ static void ForEachJoystick(Work work) {
   }
 }
 
-void VYR_UpdateJoysticks() {
-  JoystickLock lock;
+static void Update() {
   if (!state->initialized) return;
   if (VYR_UpdateSteamVirtualGamepadInfo()) FollowSlots();
   ForEachJoystick([](VYR_Joystick *joystick) {
@@ -313,7 +312,19 @@ void VYR_UpdateJoysticks() {
   for (auto driver : kDrivers) driver->detect();
 }
 
-bool VYR_JoysticksOpened() {
+void VYR_UpdateJoysticks() {
   JoystickLock lock;
-  return state->joysticks;
+  Update();
+}
+
+// Events are also pumped in event watchers, which must not wait for the lock. Whoever holds it keeps it for a moment,
+// and the next call makes up for this one.
+void VYR_PumpJoysticks() {
+  JoystickLockAttempt lock;
+  if (lock) Update();
+}
+
+bool VYR_JoysticksOpened() {
+  JoystickLockAttempt lock;
+  return !lock || state->joysticks;
 }

@@ -142,6 +142,7 @@ class JoystickLockAttempt {
 
 bool VYR_InitJoysticks();
 void VYR_QuitJoysticks();
+void VYR_PumpJoysticks();
 bool VYR_JoysticksOpened();
 
 // -- For drivers: news. Timestamps in nanoseconds; 0: now --

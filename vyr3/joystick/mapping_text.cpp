@@ -98,9 +98,7 @@ FaceStyle FaceStyleOf(VYR_GamepadType type) {
 struct ShortText {
   char text[132];
   explicit ShortText(std::string_view from) {
-    size_t size = std::min(from.size(), sizeof text - 1);
-    memcpy(text, from.data(), size);
-    text[size] = 0;
+    text[from.copy(text, sizeof text - 1)] = 0;
   }
 };
 

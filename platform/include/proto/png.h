@@ -58,6 +58,8 @@ struct PngFunctions {
                    int interlace, int compression, int filter);
   void (*set_PLTE)(PngStruct *png, PngInfo *info, const PngColor *palette, int count);
   void (*set_tRNS)(PngStruct *png, PngInfo *info, const uint8_t *alphas, int count, const void *color);
+  void (*set_compression_level)(PngStruct *png, int level);     // 1: fast; 9: small
+  void (*set_filter)(PngStruct *png, int method, int filters);  // 0, 0: rows stay as they are
   void (*write_info)(PngStruct *png, PngInfo *info);
   void (*write_image)(PngStruct *png, uint8_t **rows);
   void (*write_end)(PngStruct *png, PngInfo *info);

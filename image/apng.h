@@ -1,0 +1,5 @@
+// Animated PNG files.
+#pragma once
+#include "animation.h"
+
+extern const AnimationFormat kAPNGAnimation;
