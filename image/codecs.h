@@ -1,5 +1,10 @@
 // The system's codec libraries, as far as they could be opened. Any thread of the opener.
 #pragma once
+#include <proto/jfif.h>
 #include <proto/png.h>
+#include <proto/tiff.h>
 
-const PngFunctions *PngCodec();  // null: png.library is missing
+// Null: the library is missing.
+const JfifFunctions *JfifCodec();
+const PngFunctions *PngCodec();
+const TiffFunctions *TiffCodec();

@@ -34,9 +34,17 @@ void CloseOpener(LibraryBase *) { CloseMainLibrary(); }
 
 const FrameHooks kFrameHooks = {Load, Unload, FirstOpen, LastClose, OpenOpener, CloseOpener};
 
+const JfifFunctions *JfifCodec() {
+  const Library *jfif = (*image_base)->jfif;
+  return jfif ? GetJfifFunctions(jfif) : nullptr;
+}
 const PngFunctions *PngCodec() {
   const Library *png = (*image_base)->png;
   return png ? GetPngFunctions(png) : nullptr;
+}
+const TiffFunctions *TiffCodec() {
+  const Library *tiff = (*image_base)->tiff;
+  return tiff ? GetTiffFunctions(tiff) : nullptr;
 }
 
 int IMG_Version() { return 3004010; }

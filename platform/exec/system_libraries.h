@@ -25,5 +25,11 @@ inline Library system_libraries[] = {
 #ifdef HAVE_LIBPNG
     SystemLibrary("png.library", 51),
 #endif
+#ifdef HAVE_LIBJPEG
+    SystemLibrary("jfif.library", 51),
+#endif
+#ifdef HAVE_LIBTIFF
+    SystemLibrary("tiff.library", 51),
+#endif
 };
 }  // namespace morphos

@@ -1,0 +1,76 @@
+// TIFF, for reading, through tiff.library. Any thread; a stream belongs to one at a time.
+#include "codecs.h"
+#include "format.h"
+#include "picture.h"
+
+constexpr double kMostPixelsInAByte = 4096;  // faxes need a bit for an empty row
+
+bool IMG_IsTIF(VYR_IOStream *source) { return StartsWith(source, "II\x2A\0", 4) || StartsWith(source, "MM\0\x2A", 4); }
+
+namespace {
+size_t Read(void *stream, void *to, size_t size) { return ReadUpTo(static_cast<VYR_IOStream *>(stream), to, size); }
+int64_t Seek(void *stream, int64_t offset, int whence) {
+  return VYR_SeekIO(static_cast<VYR_IOStream *>(stream), offset, whence);
+}
+int64_t Size(void *stream) { return VYR_GetIOSize(static_cast<VYR_IOStream *>(stream)); }
+
+struct File {
+  const TiffFunctions &call;
+  TiffClient client;
+  Tiff *tiff;
+  File(const TiffFunctions &call, VYR_IOStream *source)
+      : call(call), client{source, Read, Seek, Size}, tiff(call.client_open("VYR_image", &client)) {}
+  ~File() {
+    if (tiff) call.close(tiff);
+  }
+};
+}  // namespace
+
+// The library multiplies colours by their alpha.
+static void DivideByAlpha(VYR_Surface *surface) {
+  for (int y = 0; y < surface->h; ++y) {
+    auto *row = reinterpret_cast<uint32_t *>(RowOf(surface, y));
+    uint32_t all = ~0u;
+    for (int x = 0; x < surface->w; ++x) all &= row[x];
+    if (all >> 24 == 255) continue;
+    for (int x = 0; x < surface->w; ++x) {
+      const uint32_t pixel = row[x], alpha = pixel >> 24;
+      if (!alpha || alpha == 255) continue;
+      row[x] = alpha << 24;
+      for (int shift = 0; shift < 24; shift += 8) {
+        uint32_t full = ((pixel >> shift & 255) * 255 + alpha / 2) / alpha;
+        row[x] |= (full > 255 ? 255 : full) << shift;
+      }
+    }
+  }
+}
+
+static bool Load(const TiffFunctions &tiff, VYR_IOStream *source, OwnedSurface &surface) {
+  static constexpr char kProblem[] = "TIFF loading error";
+  uint32_t width = 0, height = 0, orientation = 1;
+  File file(tiff, source);
+  if (!file.tiff || !tiff.get_field(file.tiff, TIFF_WIDTH, &width) ||
+      !tiff.get_field(file.tiff, TIFF_LENGTH, &height) || !width || !height || width > INT32_MAX ||
+      height > INT32_MAX || !CanHold(source, double(width) * height, kMostPixelsInAByte, kSparePixels)) {
+    return VYR_SetError(kProblem);
+  }
+  tiff.get_field(file.tiff, TIFF_ORIENTATION, &orientation);
+  const bool turned = orientation >= 5 && orientation <= 8;
+  surface.Reset(VYR_CreateSurface(int(width), int(height), VYR_PIXELFORMAT_ABGR8888));
+  if (!surface) return false;
+  if (!tiff.read_rgba_image_oriented(file.tiff, width, height, static_cast<uint32_t *>(surface->pixels),
+                                     turned ? TIFF_TOP_RIGHT : TIFF_TOP_LEFT)) {
+    return VYR_SetError(kProblem);
+  }
+  DivideByAlpha(surface.Get());
+  if (turned) surface.Reset(VYR_RotateSurface(surface.Get(), orientation % 2 ? 270 : 90));
+  return bool(surface);
+}
+
+VYR_Surface *IMG_LoadTIFFromStream(VYR_IOStream *source) {
+  return LoadPicture(source, [source](BlockReader &, OwnedSurface &surface) {
+    const TiffFunctions *tiff = TiffCodec();
+    return tiff ? Load(*tiff, source, surface) : VYR_SetError("tiff.library is not available");
+  });
+}
+const ImageFormat kTIFFormat = {"TIF", IMG_IsTIF, IMG_LoadTIFFromStream};
