@@ -4,7 +4,8 @@
    fades of its own. A mixer adds its tracks up and plays them on a device, or hands the sum to the application.
 
    Times count in frames: one sample for each channel. Any function may be called from any thread, and from the
-   callbacks below, unless it says otherwise. What is destroyed in a callback ends once nobody uses it any more. */
+   callbacks below, unless it says otherwise. What is destroyed in a callback ends once nobody uses it any more. Hold no
+   lock of a stream that a track plays when you call the mixer: the callbacks of such a stream hold it. */
 #ifndef VYR3_MIXER_H
 #define VYR3_MIXER_H
 #include <stdbool.h>
@@ -28,7 +29,8 @@ typedef struct MIX_AudioDecoder MIX_AudioDecoder;
 /* 3003000 is 3.3.0. */
 int MIX_Version(void);
 
-/* Call it first. Calls count: the last MIX_Quit destroys all mixers, tracks, audios and decoders. */
+/* Call it first. Calls count: the last MIX_Quit destroys all mixers, tracks, audios and decoders. In a callback, or
+   while a mixer is locked, that last one does nothing but set an error. */
 bool MIX_Init(void);
 void MIX_Quit(void);
 
@@ -42,7 +44,8 @@ const char *MIX_GetAudioDecoder(int index);
 #define MIX_PROP_MIXER_DEVICE_NUMBER "VYR_mixer.mixer.device"
 
 /* A mixer that plays at once on a device of its own choice of format, or near spec if there is one.
-   VYR_AUDIO_DEVICE_DEFAULT_PLAYBACK suits most. It starts vyr3's audio if needed. NULL with an error. */
+   VYR_AUDIO_DEVICE_DEFAULT_PLAYBACK suits most. It starts vyr3's audio if needed. Not in callbacks, nor while a mixer
+   is locked. NULL with an error. */
 MIX_Mixer *MIX_CreateMixerDevice(VYR_AudioDeviceID devid, const VYR_AudioSpec *spec);
 
 /* A mixer whose sound is fetched with MIX_Generate. */
@@ -59,7 +62,8 @@ int MIX_Generate(MIX_Mixer *mixer, void *buffer, int length);
 bool MIX_GetMixerFormat(MIX_Mixer *mixer, VYR_AudioSpec *spec);
 VYR_PropertiesID MIX_GetMixerProperties(MIX_Mixer *mixer);
 
-/* Between these two the mixer mixes nothing, so that changes to several tracks are heard together. Calls nest. */
+/* Between these two the mixer mixes nothing, so that changes to several tracks are heard together. Calls nest. Be
+   quick: the other mixers wait, too. */
 void MIX_LockMixer(MIX_Mixer *mixer);
 void MIX_UnlockMixer(MIX_Mixer *mixer);
 
@@ -88,9 +92,8 @@ bool MIX_SetPostMixCallback(MIX_Mixer *mixer, MIX_PostMixCallback callback, void
 #define MIX_PROP_AUDIO_LOAD_SKIP_METADATA_TAGS_BOOLEAN "VYR_mixer.audio.load.skip_metadata_tags"
 #define MIX_PROP_AUDIO_LOAD_IGNORE_LOOPS_BOOLEAN "VYR_mixer.audio.load.ignore_loops"
 #define MIX_PROP_AUDIO_LOAD_PATH_STRING "VYR_mixer.audio.load.path"
-#define MIX_PROP_AUDIO_DECODER_STRING                                             \
-  "VYR_mixer.audio.decoder" /* the only one to try; later the one that was chosen \
-                             */
+/* The only decoder to try; later the one that was chosen. */
+#define MIX_PROP_AUDIO_DECODER_STRING "VYR_mixer.audio.decoder"
 /* For the decoder "RAW". */
 #define MIX_PROP_DECODER_FORMAT_NUMBER "VYR_mixer.decoder.format"
 #define MIX_PROP_DECODER_CHANNELS_NUMBER "VYR_mixer.decoder.channels"
@@ -112,8 +115,8 @@ bool MIX_SetPostMixCallback(MIX_Mixer *mixer, MIX_PostMixCallback callback, void
 #define MIX_PROP_METADATA_DURATION_INFINITE_BOOLEAN "VYR_mixer.metadata.duration_infinite"
 
 /* A new audio, or NULL with an error. Any number of tracks, of any mixer, may play it at once. It is read into memory,
-   and decoded there while it plays; predecode does that work now, which costs memory. mixer may be NULL: it only tells
-   which format would suit. With closeio the stream is closed in any case. */
+   and decoded there while it plays; predecode does that work now, unless it takes more than 256 MB. mixer may be NULL:
+   it only tells which format would suit. With closeio the stream is closed in any case. */
 MIX_Audio *MIX_LoadAudio(MIX_Mixer *mixer, const char *path, bool predecode);
 MIX_Audio *MIX_LoadAudioFromStream(MIX_Mixer *mixer, VYR_IOStream *io, bool predecode, bool closeio);
 MIX_Audio *MIX_LoadAudioWithProperties(VYR_PropertiesID props);
@@ -151,9 +154,10 @@ void MIX_DestroyTrack(MIX_Track *track);
 MIX_Mixer *MIX_GetTrackMixer(MIX_Track *track);
 VYR_PropertiesID MIX_GetTrackProperties(MIX_Track *track);
 
-/* What the track plays. NULL takes its input away. A file that can't be played leaves the track as it was or without
-   input. The application's stream stays its own: keep it until the track has another input. With closeio the track
-   closes io when it no longer needs it, or at once when this fails. */
+/* What the track plays, from its beginning; a playing track goes on with it. NULL takes the input away. What can't be
+   played leaves the track as it was. The application's stream stays its own: keep it until the track has another input.
+   With closeio the track closes io when it no longer needs it, or at once when this fails. Files are also read while
+   the mixer mixes: slow ones are better loaded. The functions behind a file don't call the mixer. */
 bool MIX_SetTrackAudio(MIX_Track *track, MIX_Audio *audio);
 bool MIX_SetTrackAudioStream(MIX_Track *track, VYR_AudioStream *stream);
 bool MIX_SetTrackIOStream(MIX_Track *track, VYR_IOStream *io, bool closeio);

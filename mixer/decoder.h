@@ -26,5 +26,8 @@ struct MIX_Decoder {
   void (*quit)();  // null with init
 };
 
+extern const MIX_Decoder kAIFFDecoder, kAUDecoder, kFLACDecoder, kFluidSynthDecoder, kMPG123Decoder, kOpusDecoder,
+    kRawDecoder, kSineWaveDecoder, kTimidityDecoder, kVOCDecoder, kVorbisDecoder, kWAVDecoder, kXMPDecoder;
+
 // In the order in which they are tried; the list ends with null.
 extern const MIX_Decoder *const kDecoders[];

@@ -1,13 +1,13 @@
 // vyr3_mixer.library: what the system loads, and the libraries that it opens. Called one at a time.
 #include <vyr3_mixer.h>
 
-#include "frame/library.h"
+#include "codecs.h"
 #include "link/satellite.h"
 
 extern const Vector kVectors[];
 
 namespace {
-struct MixerBase : LibraryBase {
+struct MixerBase : CodecBase {
   Library *dos;
 };
 
@@ -17,8 +17,15 @@ bool Load(LibraryBase *shared) { return OpenLibraries(kSystem, static_cast<Mixer
 void Unload(LibraryBase *shared) { CloseLibraries(kSystem, static_cast<MixerBase *>(shared)); }
 bool FirstOpen(LibraryBase *) { return true; }
 void LastClose(LibraryBase *) {}
-bool OpenOpener(LibraryBase *) { return OpenMainLibrary(400); }
-void CloseOpener(LibraryBase *) { CloseMainLibrary(); }
+bool OpenOpener(LibraryBase *base) {
+  if (!OpenMainLibrary(400)) return false;
+  OpenCodecs(static_cast<MixerBase *>(base));
+  return true;
+}
+void CloseOpener(LibraryBase *base) {
+  CloseCodecs(static_cast<MixerBase *>(base));
+  CloseMainLibrary();
+}
 void Stop(LibraryBase *) {}
 }  // namespace
 

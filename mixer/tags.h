@@ -7,13 +7,16 @@
 // A loop that a file asks for; in frames.
 struct MIX_LoopInfo {
   int64_t start, end, length;
-  int64_t count;  // repetitions; -1 for ever
+  int64_t count;  // how often it is played; -1 for ever
   bool active;
 };
 
 // Reads the tags before and behind the sound, and narrows the window to what lies between them. io is the window's
 // stream; it is left anywhere. False when nothing could be read.
 bool MIX_ReadMetadataTags(VYR_IOStream *io, VYR_PropertiesID props, MIX_Window *window);
+
+// The same for a tag in the next length bytes of a file. False with an error when the stream can't be used.
+bool MIX_ReadTagChunk(VYR_IOStream *io, VYR_PropertiesID props, uint32_t length);
 
 // Comments of the form NAME=value. Also finds the loop.
 void MIX_ReadVorbisComments(VYR_PropertiesID props, int rate, const char *vendor, const char *const *comments,

@@ -2,7 +2,9 @@
 vyr_package(LIBPNG libpng "no png.library")
 vyr_package(LIBJPEG libjpeg "no jfif.library: JPEG files can't be written")
 vyr_package(LIBTIFF libtiff-4>=4.5 "no TIFF files")
+vyr_package(VORBISFILE vorbisfile "no Ogg files")
 vyr_opened(libX11.so.6 "no windows on the desktop")
 vyr_opened(libXext.so.6 "slower windows on the desktop")
 vyr_opened(libxkbcommon.so.0 "no composed characters")
 vyr_opened(libasound.so.2 "no sound")
+vyr_opened(libfluidsynth.so.3 "")  # nobody misses it: the mixer has a synthesizer of its own

@@ -116,8 +116,8 @@ Library *FindLoaded(const char *name) {
   return found == libraries.end() ? nullptr : *found;
 }
 
-Library *FindSystemLibrary(const char *name) {
-  for (Library &library : system_libraries)
+SystemLibrary *FindSystemLibrary(const char *name) {
+  for (SystemLibrary &library : system_libraries)
     if (!strcmp(library.name, name)) return &library;
   return nullptr;
 }
@@ -140,8 +140,8 @@ void AddResident(const Resident *tag) {
 Library *OpenLibrary(const char *name, uint32_t version) {
   if (IsMissing(name) || Fails("OpenLibrary")) return nullptr;
   Forbidden forbidden;
-  if (Library *base = FindSystemLibrary(name)) {
-    if (base->version < version) return nullptr;
+  if (SystemLibrary *base = FindSystemLibrary(name)) {
+    if (base->version < version || (base->is_there && !base->is_there())) return nullptr;
     ++base->open_count;
     return base;
   }

@@ -4,32 +4,51 @@
 #include <proto/exec.h>
 
 inline namespace morphos {
-inline Library SystemLibrary(const char *name, uint16_t version) {
-  Library library;
-  library.name = library.id = name;
-  library.version = version;
-  return library;
-}
+bool HasFluidSynth();
 
-inline Library system_libraries[] = {
-    SystemLibrary("graphics.library", 51),      SystemLibrary("dos.library", 51),
-    SystemLibrary("intuition.library", 51),     SystemLibrary("utility.library", 51),
-    SystemLibrary("cybergraphics.library", 51), SystemLibrary("keymap.library", 51),
-    SystemLibrary("workbench.library", 51),     SystemLibrary("icon.library", 51),
-    SystemLibrary("muimaster.library", 20),     SystemLibrary("commodities.library", 51),
-    SystemLibrary("screennotify.library", 1),   SystemLibrary("locale.library", 53),
-    SystemLibrary("sensors.library", 53),       SystemLibrary("iffparse.library", 51),
-    SystemLibrary("charsets.library", 53),      SystemLibrary("gadtools.library", 51),
-    SystemLibrary("openurl.library", 8),        SystemLibrary("asl.library", 51),
-    SystemLibrary("threadpool.library", 53),    SystemLibrary("dynload.library", 51),
+struct SystemLibrary : Library {
+  SystemLibrary(const char *called, uint16_t its_version, uint16_t its_revision = 0, bool (*look)() = nullptr)
+      : is_there(look) {
+    name = id = called;
+    version = its_version;
+    revision = its_revision;
+  }
+  bool (*is_there)();  // on this machine; null: always
+};
+
+inline SystemLibrary system_libraries[] = {
+    {"graphics.library", 51},
+    {"dos.library", 51},
+    {"intuition.library", 51},
+    {"utility.library", 51},
+    {"cybergraphics.library", 51},
+    {"keymap.library", 51},
+    {"workbench.library", 51},
+    {"icon.library", 51},
+    {"muimaster.library", 20},
+    {"commodities.library", 51},
+    {"screennotify.library", 1},
+    {"locale.library", 53},
+    {"sensors.library", 53},
+    {"iffparse.library", 51},
+    {"charsets.library", 53},
+    {"gadtools.library", 51},
+    {"openurl.library", 8},
+    {"asl.library", 51},
+    {"threadpool.library", 53},
+    {"dynload.library", 51},
 #ifdef HAVE_LIBPNG
-    SystemLibrary("png.library", 51),
+    {"png.library", 51},
+#endif
+#ifdef HAVE_VORBISFILE
+    {"vorbisfile.library", 1},
 #endif
 #ifdef HAVE_LIBJPEG
-    SystemLibrary("jfif.library", 51),
+    {"jfif.library", 51},
 #endif
 #ifdef HAVE_LIBTIFF
-    SystemLibrary("tiff.library", 51),
+    {"tiff.library", 51},
 #endif
+    {"fluidsynth.library", 2, 602, HasFluidSynth},
 };
 }  // namespace morphos

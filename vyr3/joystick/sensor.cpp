@@ -138,15 +138,23 @@ void VYR_SendSensorUpdate(uint64_t timestamp, VYR_Sensor *sensor, uint64_t senso
   VYR_SendGamepadSystemSensor(timestamp, sensor->instance_id, sensor_timestamp, data, count);
 }
 
-void VYR_UpdateSensors() {
-  if (!VYR_WasInit(VYR_INIT_SENSOR)) return;
-  JoystickLock lock;
+static void Update() {
+  if (!state->initialized) return;
   for (VYR_Sensor *sensor = state->sensors; sensor; sensor = sensor->next) kDriver.update(sensor);
   kDriver.detect();
 }
-bool VYR_SensorsOpened() {
+void VYR_UpdateSensors() {
   JoystickLock lock;
-  return state->sensors;
+  Update();
+}
+// As VYR_PumpJoysticks.
+void VYR_PumpSensors() {
+  JoystickLockAttempt lock;
+  if (lock) Update();
+}
+bool VYR_SensorsOpened() {
+  JoystickLockAttempt lock;
+  return !lock || state->sensors;
 }
 
 bool VYR_InitSensors() {

@@ -33,6 +33,7 @@ struct VYR_SensorDriver {
 
 bool VYR_InitSensors();
 void VYR_QuitSensors();
+void VYR_PumpSensors();
 bool VYR_SensorsOpened();
 void VYR_SendSensorUpdate(uint64_t timestamp, VYR_Sensor *sensor, uint64_t sensor_timestamp, const float *data,
                           int num_values);

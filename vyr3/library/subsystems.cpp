@@ -58,7 +58,7 @@ const SubsystemTable kSubsystems = {
 extern const EventSources kEventSources __attribute__((weak));
 const EventSources kEventSources = {
     .update_audio = VYR_UpdateAudio,
-    .update_sensors = VYR_UpdateSensors,
+    .update_sensors = VYR_PumpSensors,
     .update_joysticks = VYR_PumpJoysticks,
     .sensors_opened = VYR_SensorsOpened,
     .joysticks_opened = VYR_JoysticksOpened,

@@ -1,0 +1,162 @@
+// The inputs of tracks: decoding, seeking, and whose files they are. See the header for threads.
+#include "input.h"
+
+#include <algorithm>
+
+#include "base/owner.h"
+
+// The decoder and its file belong to one thread at a time.
+class InputUse {
+ public:
+  explicit InputUse(Input *input) : input_(input) {
+    EnterLock(kInputLock);
+    ObtainSemaphore(&input->busy);
+  }
+  ~InputUse() {
+    ReleaseSemaphore(&input_->busy);
+    LeaveLock(kInputLock);
+  }
+  InputUse(const InputUse &) = delete;
+
+ private:
+  Input *input_;
+};
+
+// ---- Life ----
+
+static void CloseFiles(Input *input) {
+  if (input->io != input->file) VYR_CloseIO(input->io);
+  if (input->closeio) VYR_CloseIO(input->file);
+  input->io = input->file = nullptr;
+}
+
+static void FreeInput(Mortal *record) {
+  auto input = static_cast<Input *>(record);
+  if (input->audio) {
+    if (!input->ended) input->audio->decoder->quit_track(input->state);
+    VYR_DestroyAudioStream(input->stream);  // before the sound: it may refer to its data
+    CloseFiles(input);
+    DropAudio(input->audio);
+  }
+  VYR_FreeMemory(input);
+}
+
+void EndInput(Input *input) {
+  if (!input) return;
+  if (input->audio && input->file && !input->closeio) {
+    InputUse use(input);
+    input->audio->decoder->quit_track(input->state);
+    input->ended = true;
+    CloseFiles(input);
+  }
+  Inside inside;
+  Bury(input);
+}
+
+static Input *AllocateInput() {
+  Input *input = AllocateRecord<Input>();
+  if (!input) return nullptr;
+  input->opener = current_opener;
+  input->free = FreeInput;
+  InitSemaphore(&input->busy);
+  return input;
+}
+
+bool NeedsNoFile(const MIX_Audio *audio) {
+  return audio->data || !VYR_CompareStrings(audio->decoder->name, "SINEWAVE");
+}
+
+// Sets io to what the decoder reads: null, the file, or the part of it that holds the sound.
+static bool OpenSound(Input *input, const MIX_Audio *audio) {
+  if (audio->data) {
+    input->file = VYR_IOFromConstMem(audio->data, audio->size);
+    if (!input->file) return false;
+    input->closeio = true;
+  }
+  if (!input->file && !NeedsNoFile(audio)) return VYR_SetError("Error seeking in datastream");
+  input->io = input->file;
+  if (audio->start < 0) return true;
+  input->io = MIX_OpenWindowStream(&input->window, input->file);
+  return input->io && MIX_MoveWindow(&input->window, audio->start, audio->length);
+}
+
+VYR_AudioStream *CreateOwnStream(const VYR_AudioSpec &from, const VYR_AudioSpec &to) {
+  VYR_AudioStream *stream = VYR_CreateAudioStream(&from, &to);
+  if (stream)
+    VYR_SetBooleanProperty(VYR_GetAudioStreamProperties(stream), VYR_PROP_AUDIOSTREAM_AUTO_CLEANUP_BOOLEAN, false);
+  return stream;
+}
+
+Input *CreateInput(MIX_Audio *audio, VYR_IOStream *file, bool closeio) {
+  Input *input = AllocateInput();
+  if (!input) return closeio ? VYR_CloseIO(file) : false, nullptr;
+  input->file = file;
+  input->closeio = closeio;
+  input->spec = {VYR_AUDIO_F32, audio->spec.channels, audio->spec.freq};
+  input->stream = CreateOwnStream(audio->spec, input->spec);
+  if (input->stream && OpenSound(input, audio) &&
+      audio->decoder->init_track(audio->state, input->io, &audio->spec, audio->properties, &input->state)) {
+    input->audio = ShareAudio(audio);
+    if (SeekInput(input, 0)) return input;
+  }
+  ErrorKeeper error;
+  if (!input->audio) {
+    VYR_DestroyAudioStream(input->stream);
+    CloseFiles(input);
+  }
+  FreeInput(input);
+  return nullptr;
+}
+
+Input *CreateStreamInput(VYR_AudioStream *stream) {
+  VYR_AudioSpec source, floats;
+  if (!VYR_GetAudioStreamFormat(stream, &source, nullptr)) return nullptr;
+  source.format = VYR_AUDIO_F32;
+  if (!VYR_SetAudioStreamFormat(stream, nullptr, &source) || !VYR_GetAudioStreamFormat(stream, nullptr, &floats))
+    return nullptr;
+  if (floats.format != VYR_AUDIO_F32) return VYR_SetError("The stream already plays on a device"), nullptr;
+  Input *input = AllocateInput();
+  if (!input) return nullptr;
+  input->stream = stream;
+  input->spec = floats;
+  return input;
+}
+
+// ---- Use ----
+
+bool SeekInput(Input *input, int64_t frame) {
+  InputUse use(input);
+  if (input->ended) return VYR_SetError("The track has another input");
+  if (!frame && input->at_start) return true;
+  if (!input->audio->decoder->seek(input->state, frame)) return false;
+  input->at_start = !frame;
+  return VYR_ClearAudioStream(input->stream);
+}
+
+bool JumpToOrder(Input *input, int order) {
+  InputUse use(input);
+  if (input->ended) return VYR_SetError("The track has another input");
+  input->at_start = false;
+  return input->audio->decoder->jump_to_order(input->state, order) && VYR_ClearAudioStream(input->stream);
+}
+
+static void Decode(Input *input, int length) {
+  InputUse use(input);
+  if (input->ended) return;
+  input->at_start = false;
+  const MIX_Decoder *decoder = input->audio->decoder;
+  while (VYR_GetAudioStreamAvailable(input->stream) < length) {
+    if (decoder->decode(input->state, input->stream)) continue;
+    VYR_FlushAudioStream(input->stream);
+    break;
+  }
+}
+
+int ReadInput(Input *input, float *out, int count) {
+  const int frame_size = VYR_AUDIO_FRAMESIZE(input->spec);
+  if (input->audio)
+    Decode(input, count * frame_size);
+  else
+    VYR_SetAudioStreamFormat(input->stream, nullptr, &input->spec);  // the application may have changed it
+  return std::max(VYR_GetAudioStreamData(input->stream, out, count * frame_size), 0) / frame_size;
+}

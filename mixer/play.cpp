@@ -1,0 +1,378 @@
+// Playing: how tracks start, stop, fade and loop. FeedTrack carries it out, frame by frame; the rest is for any thread.
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "base/wide.h"
+#include "track.h"
+
+constexpr int64_t kNoLimit = INT64_MAX;
+
+// ---- Options ----
+
+// A time in frames, or else in milliseconds; without either the fallback.
+static int64_t ReadTime(const MIX_Track *track, VYR_PropertiesID options, const char *frames, const char *ms,
+                        int64_t fallback) {
+  if (VYR_HasProperty(options, frames)) return VYR_GetNumberProperty(options, frames, fallback);
+  if (!VYR_HasProperty(options, ms)) return fallback;
+  const int64_t time = VYR_GetNumberProperty(options, ms, fallback), converted = TrackFrames(track, time);
+  return converted < 0 && time < 0 ? fallback : std::max<int64_t>(converted, 0);
+}
+
+static PlayOptions ReadOptions(const MIX_Track *track, VYR_PropertiesID props) {
+  auto time = [&](const char *frames, const char *ms) {
+    return std::max<int64_t>(ReadTime(track, props, frames, ms, 0), 0);
+  };
+  PlayOptions options;
+  options.loops = int(VYR_GetNumberProperty(props, MIX_PROP_PLAY_LOOPS_NUMBER, 0));
+  options.max_frame = ReadTime(track, props, MIX_PROP_PLAY_MAX_FRAME_NUMBER, MIX_PROP_PLAY_MAX_MILLISECONDS_NUMBER, -1);
+  options.start = time(MIX_PROP_PLAY_START_FRAME_NUMBER, MIX_PROP_PLAY_START_MILLISECOND_NUMBER);
+  options.loop_start = time(MIX_PROP_PLAY_LOOP_START_FRAME_NUMBER, MIX_PROP_PLAY_LOOP_START_MILLISECOND_NUMBER);
+  options.fade_in = time(MIX_PROP_PLAY_FADE_IN_FRAMES_NUMBER, MIX_PROP_PLAY_FADE_IN_MILLISECONDS_NUMBER);
+  const float gain = VYR_GetFloatProperty(props, MIX_PROP_PLAY_FADE_IN_START_GAIN_FLOAT, 0);
+  options.fade_in_gain = gain < 1 ? std::max(gain, 0.f) : 1;  // also when it is no number
+  options.silence = time(MIX_PROP_PLAY_APPEND_SILENCE_FRAMES_NUMBER, MIX_PROP_PLAY_APPEND_SILENCE_MILLISECONDS_NUMBER);
+  options.halts = VYR_GetBooleanProperty(props, MIX_PROP_PLAY_HALT_WHEN_EXHAUSTED_BOOLEAN, true);
+  options.start_order = int(VYR_GetNumberProperty(props, MIX_PROP_PLAY_START_ORDER_NUMBER, -1));
+  return options;
+}
+
+Start PrepareStart(MIX_Track *track, VYR_PropertiesID options) {
+  constexpr PlayOptions kUsual = {.start_order = -1, .max_frame = -1, .halts = true};
+  return {track, options ? ReadOptions(track, options) : kUsual};
+}
+
+// ---- Starting ----
+
+// Moves the input to where the track starts.
+static bool Seek(Input *input, const PlayOptions &options) {
+  if (!input->audio)
+    return !options.start || VYR_SetError("Playing an input stream (not MIX_Audio) with a non-zero start position");
+  const bool jumps = options.start_order >= 0 && input->audio->decoder->jump_to_order;
+  if (jumps && !JumpToOrder(input, options.start_order)) return false;
+  return (jumps && !options.start) || SeekInput(input, options.start);
+}
+
+static void StartFade(MIX_Track *track, int direction, int64_t frames, float from, float to) {
+  track->fade = direction;
+  track->fade_frames = track->fade_left = int(std::min<int64_t>(frames, INT32_MAX));
+  track->fade_from = from;
+  track->fade_to = to;
+}
+
+// The gain that the fade has reached.
+static float FadeGain(const MIX_Track *track) {
+  if (!track->fade) return 1;
+  const float part = float(track->fade_frames - track->fade_left) / float(track->fade_frames);
+  return track->fade_from + part * (track->fade_to - track->fade_from);
+}
+
+static void Begin(MIX_Track *track, const PlayOptions &options) {
+  if (track->state != kStopped) VYR_ClearAudioStream(track->stream);
+  track->max_frame = options.max_frame;
+  track->loops = options.loops;
+  track->loop_start = options.loop_start;
+  StartFade(track, options.fade_in > 0, options.fade_in, options.fade_in_gain, 1);
+  track->armed_silence = options.silence;
+  track->silence = 0;
+  track->position = options.start;
+  track->halts = options.halts;
+  track->empty_ends = 0;
+  track->state = kPlaying;
+}
+
+bool RunStarts(const Inside &inside, Start *starts, size_t count) {
+  for (Start *start = starts; start < starts + count; ++start) {
+    ++start->track->seeking;
+    start->turn = ++start->track->turn;
+    start->input = start->track->input;
+  }
+  {
+    Unlocked unlocked(inside);  // the inputs stay, though tracks may lose them
+    for (Start *start = starts; start < starts + count; ++start) start->good = Seek(start->input, start->options);
+  }
+  bool good = true;
+  for (Start *start = starts; start < starts + count; ++start) {
+    MIX_Track *track = start->track;
+    --track->seeking;
+    if (track->turn != start->turn) continue;  // somebody else decided about it meanwhile
+    if (start->good) Begin(track, start->options);
+    good &= start->good;
+  }
+  return good;
+}
+
+static bool HasInput(const MIX_Track *track) {
+  return track->input || VYR_SetError("No audio currently assigned to this track");
+}
+
+bool MIX_PlayTrack(MIX_Track *track, VYR_PropertiesID options) {
+  Inside inside;
+  if (!inside.Allows(track, "track") || !HasInput(track)) return false;
+  Start start = PrepareStart(track, options);
+  return RunStarts(inside, &start, 1);
+}
+
+// ---- Stopping ----
+
+static void Retire(MIX_Track *track) {
+  track->next_idle = track->mixer->idle;
+  track->mixer->idle = track;
+}
+
+// Tells who wants to know; the track may be anything afterwards.
+static void Stopped(MIX_Track *track) {
+  ++track->turn;
+  track->state = kStopped;
+  track->fade = 0;
+  if (track->stopped) track->stopped(track->stopped_userdata, track);
+  if (!track->internal) return;
+  SetTrackInput(Inside(), track, nullptr);
+  Retire(track);
+}
+
+void StopTrack(MIX_Track *track, int64_t fade_out_frames) {
+  if (track->state == kStopped) return;
+  if (fade_out_frames > 0) return StartFade(track, -1, fade_out_frames, FadeGain(track), 0);
+  VYR_ClearAudioStream(track->stream);
+  Stopped(track);
+}
+
+bool MIX_StopTrack(MIX_Track *track, int64_t fade_out_frames) {
+  Inside inside;
+  if (!inside.Allows(track, "track")) return false;
+  StopTrack(track, fade_out_frames);
+  return true;
+}
+
+bool MIX_StopAllTracks(MIX_Mixer *mixer, int64_t fade_out_ms) {
+  Inside inside;
+  if (!inside.Allows(mixer, "mixer")) return false;
+  for (MIX_Track *track = mixer->tracks; track; track = track->of_mixer.next)
+    if (!track->dead) StopTrack(track, TrackFrames(track, fade_out_ms));
+  return true;
+}
+
+bool MIX_SetTrackStoppedCallback(MIX_Track *track, MIX_TrackStoppedCallback callback, void *userdata) {
+  Inside inside;
+  if (!inside.Allows(track, "track")) return false;
+  track->stopped = callback;
+  track->stopped_userdata = userdata;
+  return true;
+}
+
+// ---- Pausing ----
+
+void PauseTrack(MIX_Track *track) {
+  if (track->state == kPlaying) track->state = kPaused;
+}
+void ResumeTrack(MIX_Track *track) {
+  if (track->state == kPaused) track->state = kPlaying;
+}
+
+static bool Apply(MIX_Track *track, void (*change)(MIX_Track *track)) {
+  Inside inside;
+  if (!inside.Allows(track, "track")) return false;
+  change(track);
+  return true;
+}
+static bool ApplyToAll(MIX_Mixer *mixer, void (*change)(MIX_Track *track)) {
+  Inside inside;
+  if (!inside.Allows(mixer, "mixer")) return false;
+  for (MIX_Track *track = mixer->tracks; track; track = track->of_mixer.next) change(track);
+  return true;
+}
+bool MIX_PauseTrack(MIX_Track *track) { return Apply(track, PauseTrack); }
+bool MIX_ResumeTrack(MIX_Track *track) { return Apply(track, ResumeTrack); }
+bool MIX_PauseAllTracks(MIX_Mixer *mixer) { return ApplyToAll(mixer, PauseTrack); }
+bool MIX_ResumeAllTracks(MIX_Mixer *mixer) { return ApplyToAll(mixer, ResumeTrack); }
+
+// ---- Questions ----
+
+bool MIX_TrackPlaying(MIX_Track *track) {
+  Inside inside;
+  return inside.Allows(track, "track") && track->state == kPlaying;
+}
+
+bool MIX_TrackPaused(MIX_Track *track) {
+  Inside inside;
+  return inside.Allows(track, "track") && track->state == kPaused;
+}
+
+int64_t MIX_GetTrackPlaybackPosition(MIX_Track *track) {
+  Inside inside;
+  return inside.Allows(track, "track") ? track->position : -1;
+}
+
+int64_t MIX_GetTrackRemaining(MIX_Track *track) {
+  Inside inside;
+  if (!inside.Allows(track, "track")) return -1;
+  if (track->state == kStopped) return 0;
+  const int64_t duration = track->input && track->input->audio ? track->input->audio->duration : -1;
+  return track->position <= duration ? duration - track->position : -1;
+}
+
+int64_t MIX_GetTrackFadeFrames(MIX_Track *track) {
+  Inside inside;
+  return inside.Allows(track, "track") && track->state != kStopped ? int64_t{track->fade_left} * track->fade : 0;
+}
+
+int MIX_GetTrackLoops(MIX_Track *track) {
+  Inside inside;
+  return inside.Allows(track, "track") && track->state != kStopped ? std::max(track->loops, -1) : 0;
+}
+
+bool MIX_SetTrackLoops(MIX_Track *track, int num_loops) {
+  Inside inside;
+  if (!inside.Allows(track, "track")) return false;
+  track->loops = std::max(num_loops, -1);
+  track->empty_ends = 0;
+  return true;
+}
+
+bool MIX_SetTrackPlaybackPosition(MIX_Track *track, int64_t frames) {
+  Inside inside;
+  if (!inside.Allows(track, "track")) return false;
+  if (frames < 0) return InvalidParameter("frames");
+  if (!HasInput(track)) return false;
+  Input *input = track->input;
+  if (!input->audio) return VYR_SetError("Can't seek a streaming track");
+  ++track->seeking;
+  const unsigned turn = ++track->turn;
+  bool good;
+  {
+    Unlocked unlocked(inside);
+    good = SeekInput(input, frames);
+  }
+  --track->seeking;
+  if (track->turn != turn) return true;  // somebody else decided about it meanwhile
+  if (!good) return false;
+  VYR_ClearAudioStream(track->stream);
+  track->position = frames;
+  track->armed_silence += std::exchange(track->silence, 0);
+  track->empty_ends = 0;
+  return true;
+}
+
+// ---- Tracks of the mixer's own ----
+
+static MIX_Track *TakeIdleTrack(MIX_Mixer *mixer) {
+  MIX_Track *track = mixer->idle;
+  if (track)
+    mixer->idle = track->next_idle;
+  else if ((track = CreateTrack(mixer)))
+    track->internal = true;
+  return track;
+}
+
+bool MIX_PlayAudio(MIX_Mixer *mixer, MIX_Audio *audio) {
+  {
+    Inside inside;
+    if (!inside.Allows(mixer, "mixer") || !inside.Allows(audio, "audio")) return false;
+  }
+  Input *input = CreateInput(audio, nullptr, false);
+  if (!input) return false;
+  Inside inside;
+  MIX_Track *track = inside.Allows(mixer, "mixer") ? TakeIdleTrack(mixer) : nullptr;
+  if (!track) return EndInput(input), false;
+  SetTrackInput(inside, track, input);
+  Begin(track, PrepareStart(track, 0).options);  // the input is new, and so at its start
+  return true;
+}
+
+// ---- Frame by frame ----
+
+// Where this round of the input ends.
+static int64_t Limit(const MIX_Track *track) {
+  const int64_t limit = track->max_frame < 0 ? kNoLimit : track->max_frame;
+  return track->fade < 0 ? std::min(limit, track->position + track->fade_left) : limit;
+}
+
+// The next frames, up to the limit; 0 when the round has ended.
+static int Read(MIX_Track *track, float *out, int count) {
+  count = int(std::clamp<int64_t>(Limit(track) - track->position, 0, count));
+  if (!track->silence) return count && track->input ? ReadInput(track->input, out, count) : 0;
+  count = int(std::min<int64_t>(count, track->silence));
+  memset(out, 0, size_t(count) * VYR_AUDIO_FRAMESIZE(track->spec));
+  return count;
+}
+
+// Frame k of the fade gets the gain from + k / total * change. Without channels, their number is only known now.
+template <int kChannels>
+[[gnu::always_inline]] inline void Scale(float *samples, int frames, int first, float total, float from, float change,
+                                         int channels = kChannels) {
+  for (int i = 0; i < frames; ++i) {
+    const float gain = from + float(first + i) / total * change;
+    for (int channel = 0; channel < channels; ++channel) samples[i * channels + channel] *= gain;
+  }
+}
+
+WIDE_VECTORS static void ScaleFade(float *samples, int channels, int frames, int first, float total, float from,
+                                   float change) {
+  if (channels == 1) return Scale<1>(samples, frames, first, total, from, change);
+  if (channels == 2) return Scale<2>(samples, frames, first, total, from, change);
+  Scale<0>(samples, frames, first, total, from, change, channels);
+}
+
+static void Fade(MIX_Track *track, float *samples, int count) {
+  if (!track->fade) return;
+  const int frames = std::min(count, track->fade_left);
+  ScaleFade(samples, track->spec.channels, frames, track->fade_frames - track->fade_left, float(track->fade_frames),
+            track->fade_from, track->fade_to - track->fade_from);
+  track->fade_left -= frames;
+  if (track->fade_left) return;
+  if (track->fade < 0) track->loops = 0, track->halts = true;  // it was to end the track
+  track->fade = 0;
+}
+
+// The last frames come out of the stream though nothing follows.
+static bool Finish(MIX_Track *track) {
+  track->silence = 0;
+  if (!track->halts) return false;
+  VYR_FlushAudioStream(track->stream);
+  track->draining = true;
+  Stopped(track);
+  return false;
+}
+
+// A round has ended. True if another begins, or the silence at the end.
+static bool NextRound(MIX_Track *track) {
+  constexpr int kMostEmptyRounds = 2;  // more would not bring anything, and take for ever
+  if (++track->empty_ends >= kMostEmptyRounds) track->loops = 0;
+  if (track->loops) {
+    if (track->loops > 0) --track->loops;
+    if (!track->input || !track->input->audio || !SeekInput(track->input, track->loop_start)) return Finish(track);
+    track->position = track->loop_start;
+    track->silence = 0;
+    return true;
+  }
+  if (track->silence || !track->armed_silence) return Finish(track);
+  track->silence = std::exchange(track->armed_silence, 0);
+  return true;
+}
+
+void FeedTrack(void *userdata, VYR_AudioStream *stream, int additional_amount, int) {
+  auto track = static_cast<MIX_Track *>(userdata);
+  if (!additional_amount || track->state != kPlaying) return;
+  const int frame_size = VYR_AUDIO_FRAMESIZE(track->spec), channels = track->spec.channels;
+  const unsigned turn = track->turn;
+  float *samples = track->mixer->track_input.Get(additional_amount / sizeof(float));
+  if (!samples) return StopTrack(track, 0);
+  for (int missing = additional_amount / frame_size; missing > 0 && track->state == kPlaying;) {
+    int count = Read(track, samples, missing);
+    bool ended = !count;
+    if (count) {
+      if (track->raw) track->raw(track->raw_userdata, track, &track->spec, samples, count * channels);
+      if (track->turn != turn) return;
+      const int64_t limit = Limit(track);  // the callback may have begun to fade the track out
+      count = int(std::min<int64_t>(count, limit - track->position));
+      Fade(track, samples, count);
+      VYR_PutAudioStreamData(stream, samples, count * frame_size);
+      missing -= count;
+      track->position += count;
+      track->empty_ends = 0;
+      ended = track->position >= limit || (track->silence && !(track->silence -= count));
+    }
+    if (ended && !NextRound(track)) return;
+  }
+}

@@ -1,0 +1,227 @@
+// Tracks: their life, inputs and settings. Any thread.
+#include "track.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/numbers.h"
+#include "frame/library.h"
+
+// ---- Life ----
+
+static void SettleTrack(Mortal *record) {
+  auto track = static_cast<MIX_Track *>(record);
+  if (!track->dead) return MoveTrack(track, track->wanted_group);
+  MoveTrack(track, nullptr);
+  Remove<&MIX_Track::of_mixer>(track);
+}
+
+static void FreeTrack(Mortal *record) {
+  auto track = static_cast<MIX_Track *>(record);
+  VYR_DestroyAudioStream(track->stream);
+  VYR_DestroyProperties(track->properties);
+  VYR_FreeMemory(track);
+}
+
+MIX_Track *CreateTrack(MIX_Mixer *mixer) {
+  OwnedMemory<MIX_Track> made(AllocateRecord<MIX_Track>());
+  if (!made || !(made->stream = CreateOwnStream(mixer->spec, mixer->spec))) return nullptr;
+  MIX_Track *track = made.Take();
+  track->opener = current_opener;
+  track->settle = SettleTrack;
+  track->free = FreeTrack;
+  track->mixer = mixer;
+  track->spec = track->output = mixer->spec;
+  track->halts = true;
+  track->max_frame = -1;
+  VYR_SetAudioStreamGetCallback(track->stream, OwnCallback<FeedTrack>::Call, track);
+  Insert<&MIX_Track::of_mixer>(&mixer->tracks, track);
+  MoveTrack(track, track->wanted_group = mixer->default_group);
+  return track;
+}
+
+MIX_Track *MIX_CreateTrack(MIX_Mixer *mixer) {
+  Inside inside;
+  return inside.Allows(mixer, "mixer") ? CreateTrack(mixer) : nullptr;
+}
+
+void DestroyTrack(const Inside &inside, MIX_Track *track) {
+  ++track->turn;
+  track->state = kStopped;
+  UntagTrack(track, nullptr);
+  Bury(track);
+  SetTrackInput(inside, track, nullptr);
+}
+
+void MIX_DestroyTrack(MIX_Track *track) {
+  Inside inside;
+  if (inside.Allows(track, "track")) DestroyTrack(inside, track);
+}
+
+// ---- Inputs ----
+
+void UpdateTrackOutput(MIX_Track *track) {
+  if (track->pulling) return;  // the pass does it when it is done
+  VYR_AudioSpec wanted = track->mixer->spec;
+  if (track->pan.placement != kPlain) wanted.channels = track->pan.placement == kStereo ? 2 : 1;
+  if (wanted.channels == track->output.channels && wanted.freq == track->output.freq) return;
+  track->output = wanted;
+  VYR_SetAudioStreamFormat(track->stream, nullptr, &wanted);
+}
+
+void SetTrackInput(const Inside &inside, MIX_Track *track, Input *input) {
+  ++track->turn;
+  track->position = 0;
+  track->empty_ends = 0;
+  Input *former = track->input;
+  track->input = input;
+  if (input) {
+    VYR_FlushAudioStream(track->stream);  // what was before ends here
+    track->spec = input->spec;
+    VYR_SetAudioStreamFormat(track->stream, &track->spec, nullptr);
+  }
+  if (!former) return;
+  Unlocked unlocked(inside);
+  EndInput(former);
+}
+
+// Takes a new input, or an error for null. The track may have been destroyed while the input was made.
+static bool TakeInput(MIX_Track *track, Input *input) {
+  if (!input) return false;
+  Inside inside;
+  if (inside.Allows(track, "track")) return SetTrackInput(inside, track, input), true;
+  EndInput(input);
+  return false;
+}
+
+static bool RemoveInput(MIX_Track *track) {
+  Inside inside;
+  SetTrackInput(inside, track, nullptr);
+  return true;
+}
+
+static bool CheckTrack(const MIX_Track *track) { return Inside().Allows(track, "track"); }
+
+bool MIX_SetTrackAudio(MIX_Track *track, MIX_Audio *audio) {
+  if (!CheckTrack(track)) return false;
+  return audio ? TakeInput(track, CreateInput(audio, nullptr, false)) : RemoveInput(track);
+}
+
+bool MIX_SetTrackAudioStream(MIX_Track *track, VYR_AudioStream *stream) {
+  if (!CheckTrack(track)) return false;
+  return stream ? TakeInput(track, CreateStreamInput(stream)) : RemoveInput(track);
+}
+
+// Loads from the file where it is. Takes the properties; the file is closed with closeio if this fails.
+static bool SetFile(MIX_Track *track, VYR_IOStream *io, bool closeio, VYR_PropertiesID props) {
+  MIX_Audio *audio = nullptr;
+  if (props && VYR_SetPointerProperty(props, MIX_PROP_AUDIO_LOAD_PREFERRED_MIXER_POINTER, track->mixer) &&
+      VYR_SetPointerProperty(props, MIX_PROP_AUDIO_LOAD_IOSTREAM_POINTER, io) &&
+      VYR_SetBooleanProperty(props, MIX_PROP_AUDIO_LOAD_ONDEMAND_BOOLEAN, true))
+    audio = MIX_LoadAudioWithProperties(props);
+  VYR_DestroyProperties(props);
+  if (!audio) return closeio ? VYR_CloseIO(io) : false, false;
+  const bool taken = TakeInput(track, CreateInput(audio, io, closeio));
+  DropAudio(audio);
+  return taken;
+}
+
+bool MIX_SetTrackIOStream(MIX_Track *track, VYR_IOStream *io, bool closeio) {
+  if (!CheckTrack(track)) return closeio ? VYR_CloseIO(io) : false, false;
+  return io ? SetFile(track, io, closeio, VYR_CreateProperties()) : RemoveInput(track);
+}
+
+bool MIX_SetTrackRawIOStream(MIX_Track *track, VYR_IOStream *io, const VYR_AudioSpec *spec, bool closeio) {
+  if (!CheckTrack(track)) return closeio ? VYR_CloseIO(io) : false, false;
+  if (!io) return RemoveInput(track);
+  if (!spec) return closeio ? VYR_CloseIO(io) : false, InvalidParameter("spec");
+  VYR_PropertiesID props = VYR_CreateProperties();
+  VYR_SetStringProperty(props, MIX_PROP_AUDIO_DECODER_STRING, "RAW");
+  VYR_SetNumberProperty(props, MIX_PROP_DECODER_FORMAT_NUMBER, spec->format);
+  VYR_SetNumberProperty(props, MIX_PROP_DECODER_CHANNELS_NUMBER, spec->channels);
+  VYR_SetNumberProperty(props, MIX_PROP_DECODER_FREQ_NUMBER, spec->freq);
+  VYR_SetBooleanProperty(props, MIX_PROP_AUDIO_LOAD_SKIP_METADATA_TAGS_BOOLEAN, true);
+  return SetFile(track, io, closeio, props);
+}
+
+MIX_Audio *MIX_GetTrackAudio(MIX_Track *track) {
+  Inside inside;
+  if (!inside.Allows(track, "track") || !track->input) return nullptr;
+  MIX_Audio *audio = track->input->audio;
+  return audio && NeedsNoFile(audio) ? audio : nullptr;
+}
+
+VYR_AudioStream *MIX_GetTrackAudioStream(MIX_Track *track) {
+  Inside inside;
+  if (!inside.Allows(track, "track") || !track->input || track->input->audio) return nullptr;
+  return track->input->stream;
+}
+
+// ---- Settings ----
+
+MIX_Mixer *MIX_GetTrackMixer(MIX_Track *track) { return CheckTrack(track) ? track->mixer : nullptr; }
+
+VYR_PropertiesID MIX_GetTrackProperties(MIX_Track *track) {
+  Inside inside;
+  if (!inside.Allows(track, "track")) return 0;
+  if (!track->properties) track->properties = VYR_CreateProperties();
+  return track->properties;
+}
+
+bool MIX_SetTrackGain(MIX_Track *track, float gain) {
+  Inside inside;
+  return inside.Allows(track, "track") && VYR_SetAudioStreamGain(track->stream, std::max(gain, 0.f));
+}
+
+float MIX_GetTrackGain(MIX_Track *track) {
+  Inside inside;
+  return inside.Allows(track, "track") ? VYR_GetAudioStreamGain(track->stream) : 1;
+}
+
+bool MIX_SetTrackFrequencyRatio(MIX_Track *track, float ratio) {
+  Inside inside;
+  return inside.Allows(track, "track") &&
+         VYR_SetAudioStreamFrequencyRatio(track->stream, std::fmin(std::fmax(ratio, .01f), 100.f));
+}
+
+float MIX_GetTrackFrequencyRatio(MIX_Track *track) {
+  Inside inside;
+  return inside.Allows(track, "track") ? VYR_GetAudioStreamFrequencyRatio(track->stream) : 0;
+}
+
+bool MIX_SetTrackOutputChannelMap(MIX_Track *track, const int *chmap, int count) {
+  Inside inside;
+  return inside.Allows(track, "track") && VYR_SetAudioStreamOutputChannelMap(track->stream, chmap, count);
+}
+
+bool MIX_SetTrackRawCallback(MIX_Track *track, MIX_TrackMixCallback callback, void *userdata) {
+  Inside inside;
+  if (!inside.Allows(track, "track")) return false;
+  track->raw = callback;
+  track->raw_userdata = userdata;
+  return true;
+}
+
+bool MIX_SetTrackCookedCallback(MIX_Track *track, MIX_TrackMixCallback callback, void *userdata) {
+  Inside inside;
+  if (!inside.Allows(track, "track")) return false;
+  track->cooked = callback;
+  track->cooked_userdata = userdata;
+  return true;
+}
+
+// ---- Times ----
+
+int64_t TrackFrames(const MIX_Track *track, int64_t ms) {
+  return track->input ? MIX_MSToFrames(track->input->spec.freq, ms) : -1;
+}
+
+int64_t MIX_TrackMSToFrames(MIX_Track *track, int64_t ms) {
+  Inside inside;
+  return inside.Allows(track, "track") ? TrackFrames(track, ms) : -1;
+}
+
+int64_t MIX_TrackFramesToMS(MIX_Track *track, int64_t frames) {
+  Inside inside;
+  return inside.Allows(track, "track") && track->input ? MIX_FramesToMS(track->input->spec.freq, frames) : -1;
+}

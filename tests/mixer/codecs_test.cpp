@@ -1,0 +1,349 @@
+// Files that other people's libraries decode: that all of their frames come out, in the right order and from the right
+// speakers. ramp counts its frames, song is a sweep of 24000 with a loop, tones has a pitch for each channel.
+#include <control_exec.h>
+
+#include <cmath>
+#include <cstdlib>
+#include <filesystem>
+#include <random>
+#include <thread>
+
+#include "mix_sounds.h"
+#include "synth_files.h"
+#include "tests/sweep.h"
+
+namespace {
+
+using CodecsTest = MixerTest;
+
+Bytes ReadFile(const Bytes &name) {
+  size_t size = 0;
+  void *data = VYR_LoadFile(("mixer/files/" + name).c_str(), &size);
+  EXPECT_TRUE(data) << name << ": " << VYR_GetError();
+  Bytes file(static_cast<char *>(data), size);
+  VYR_FreeMemory(data);
+  return file;
+}
+
+// The file with other comments.
+Bytes Ramp(const std::vector<Bytes> &comments) {
+  const Bytes file = ReadFile("ramp.flac");
+  const size_t info = 4 + 4 + 34;
+  size_t frames = 4;
+  for (bool last = false; !last;) {  // behind the blocks it has
+    last = file[frames] & 0x80;
+    frames += 4 + size_t(uint8_t(file[frames + 2]) << 8 | uint8_t(file[frames + 3]));
+  }
+  Bytes block = LE(2, 4) + "me" + LE(comments.size(), 4);
+  for (const Bytes &comment : comments) block += LE(comment.size(), 4) + comment;
+  return "fLaC" + BE(0, 1) + file.substr(5, info - 5) + "\x84" + BE(block.size(), 3) + block + file.substr(frames);
+}
+
+// In Hz, by the way through zero.
+int PitchOf(const Decoded &sound, int channel) {
+  const size_t step = size_t(sound.spec.channels), from = 2400 * step + size_t(channel), to = 7200 * step;
+  int ups = 0, loudest = 0;
+  for (size_t i = from; i + step < to; i += step) {
+    ups += sound.samples[i] < 0 && sound.samples[i + step] >= 0;
+    loudest = std::max(loudest, std::abs(sound.samples[i]));
+  }
+  return loudest < 500 ? 0 : ups * 10;
+}
+
+}  // namespace
+
+TEST_F(CodecsTest, FlacLoops) {
+  const struct {
+    std::vector<Bytes> comments;
+    int64_t duration;
+    int start, length, passes;  // as they are heard
+    bool ignored;
+  } cases[] = {
+      {{}, 20000, 0, 0, 1},
+      {{"LOOPSTART=5000", "LOOPLENGTH=3000", "LOOPCOUNT=1"}, 20000, 0, 0, 1},
+      {{"LOOPSTART=5000", "LOOPLENGTH=3000", "LOOPCOUNT=3"}, 26000, 5000, 3000, 3},
+      {{"LOOPSTART=5000", "LOOPLENGTH=3000", "LOOPCOUNT=3"}, 20000, 0, 0, 1, true},
+      {{"LOOPSTART=0", "LOOPLENGTH=20000", "LOOPCOUNT=2"}, 40000, 0, 20000, 2},
+      {{"LOOPSTART=1020", "LOOPLENGTH=7"}, MIX_DURATION_INFINITE, 1020, 7, 9999},  // from one block to the next
+      {{"LOOPSTART=1000", "LOOPLENGTH=3000", "LOOPCOUNT=4"}, 29000, 1000, 3000, 4},
+      {{"LOOPSTART=5", "LOOPLENGTH=1"}, MIX_DURATION_INFINITE, 5, 1, 99999},
+      {{"LOOPSTART=5", "LOOPLENGTH=9", "LOOPCOUNT=9223372036854775807"}, MIX_DURATION_INFINITE, 5, 9, 9999},
+      {{"LOOPSTART=5000", "LOOPLENGTH=15001"}, 20000, 0, 0, 1},  // ends behind the file
+      {{"LOOPSTART=5000", "LOOPLENGTH=0"}, 20000, 0, 0, 1},
+  };
+  for (const auto &c : cases) {
+    SCOPED_TRACE(testing::PrintToString(c.comments));
+    std::vector<int> expected;
+    for (int i = 0; i < 20000 && expected.size() < 30000; ++i) {
+      expected.push_back(i);
+      for (int pass = 1; i == c.start + c.length - 1 && pass < c.passes && expected.size() < 30000; ++pass)
+        for (int k = 0; k < c.length; ++k) expected.push_back(c.start + k);
+    }
+    Decoded sound = Decode(Ramp(c.comments), {.ignore_loops = c.ignored, .most = 30000});
+    ASSERT_TRUE(sound.good) << sound.error;
+    EXPECT_EQ(sound.duration, c.duration);
+    const size_t most = std::min<size_t>(30000, c.duration < 0 ? 30000 : size_t(c.duration));
+    expected.resize(std::min(expected.size(), most));
+    sound.samples.resize(std::min(sound.samples.size(), most));
+    EXPECT_TRUE(sound.samples == expected);
+  }
+}
+
+// A library delivers a frame in the middle of a seek, which once got lost.
+TEST_F(CodecsTest, SeeksAreExact) {
+  const struct {
+    const char *name;
+    int frames, tolerance;
+  } cases[] = {{"ramp.flac", 20000, 0},
+               {"ramp.oga", 20000, 0},
+               {"song.ogg", 38000, 1},
+               {"song.opus", 38000, 40},
+               {"song.mp3", 24000, 2}};
+  for (const auto &c : cases) {
+    SCOPED_TRACE(c.name);
+    const Bytes file = c.name == Bytes("ramp.flac") ? Ramp({}) : ReadFile(c.name);
+    const Decoded all = Decode(file);
+    ASSERT_TRUE(all.good) << all.error;
+    EXPECT_EQ(all.duration, c.frames);
+    ASSERT_EQ(int(all.samples.size()), c.frames);
+    const VYR_AudioSpec spec = {VYR_AUDIO_S16, 1, all.spec.freq};
+    MIX_Mixer *mixer = MIX_CreateMixer(&spec);
+    MIX_Track *track = MIX_CreateTrack(mixer);
+    MIX_Audio *audio = MIX_LoadAudioNoCopy(mixer, file.data(), file.size(), false);
+    ASSERT_TRUE(MIX_SetTrackAudio(track, audio)) << VYR_GetError();
+    MIX_DestroyAudio(audio);
+    std::mt19937 random(1);
+    for (int i = 0; i < 100; ++i) {
+      const int frame = int(random() % unsigned(c.frames - 1000));
+      int16_t heard[1000];
+      ASSERT_TRUE(MIX_PlayTrack(track, 0) && MIX_SetTrackPlaybackPosition(track, frame)) << VYR_GetError();
+      ASSERT_EQ(MIX_Generate(mixer, heard, sizeof heard), int(sizeof heard));
+      int worst = 0;
+      for (int k = 0; k < 1000; ++k) worst = std::max(worst, std::abs(heard[k] - all.samples[size_t(frame + k)]));
+      ASSERT_LE(worst, c.tolerance) << "from frame " << frame << " on";
+    }
+    MIX_DestroyMixer(mixer);
+  }
+}
+
+TEST_F(CodecsTest, LoopsOfOggFilesRepeatTheirFrames) {
+  for (const char *name : {"song.ogg", "song.opus"}) {
+    const Decoded plain = Decode(ReadFile(name), {.ignore_loops = true}), looped = Decode(ReadFile(name));
+    ASSERT_EQ(plain.samples.size(), 24000u) << name;
+    ASSERT_EQ(looped.samples.size(), 38000u) << name;
+    int worst = 0;
+    for (int i = 0; i < 38000; ++i) {
+      const int source = i < 6000 ? i : i < 27000 ? 6000 + (i - 6000) % 7000 : i - 14000;
+      worst = std::max(worst, std::abs(looped.samples[size_t(i)] - plain.samples[size_t(source)]));
+    }
+    EXPECT_LE(worst, 40) << name;
+  }
+}
+
+TEST_F(CodecsTest, ChannelsComeFromTheirSpeakers) {
+  const struct {
+    const char *name;
+    std::vector<int> pitches;
+  } cases[] = {{"tones3.ogg", {400, 800, 1200, 0, 0, 0}},
+               {"tones5.ogg", {400, 800, 1200, 0, 1600, 2000}},
+               {"tones5.opus", {400, 800, 1200, 0, 1600, 2000}},
+               {"tones6.ogg", {400, 800, 1200, 100, 2000, 2400}},
+               {"tones6.opus", {400, 800, 1200, 100, 2000, 2400}},
+               {"tones7.ogg", {400, 800, 1200, 100, 2000, 2400, 2800}},
+               {"tones8.ogg", {400, 800, 1200, 100, 2000, 2400, 2800, 3200}}};
+  for (const auto &c : cases) {
+    const Decoded sound = Decode(ReadFile(c.name), {.channels = int(c.pitches.size())});
+    ASSERT_EQ(sound.samples.size(), 9600 * c.pitches.size()) << c.name << sound.error;
+    Decoded as_heard = sound;
+    as_heard.spec.channels = int(c.pitches.size());
+    for (size_t i = 0; i < c.pitches.size(); ++i)
+      EXPECT_NEAR(PitchOf(as_heard, int(i)), c.pitches[i], 20) << c.name << i;
+  }
+  for (int channels : {3, 5}) {
+    const Decoded sound = Decode(ReadFile("steps" + std::to_string(channels) + ".flac"), {.channels = 6});
+    EXPECT_EQ(sound.spec.channels, channels);
+    ASSERT_EQ(sound.samples.size(), 3000u);
+    const int back = channels == 5 ? 1 : 0;
+    for (int i = 0; i < 500; ++i) {
+      const std::vector<int> frame(&sound.samples[size_t(i) * 6], &sound.samples[size_t(i) * 6] + 6);
+      ASSERT_EQ(frame, (std::vector<int>{1000 + i, 2000 + i, 3000 + i, 0, back * (4000 + i), back * (5000 + i)}));
+    }
+  }
+}
+
+TEST_F(CodecsTest, OggFilesMayBeChainedAndHaveHoles) {
+  for (const Bytes kind : {".ogg", ".opus"}) {
+    const Bytes tones = ReadFile("tones6" + kind), song = ReadFile("song" + kind);
+    EXPECT_EQ(Decode(tones + song, {.channels = 1}).samples.size(), 9600u + 24000u) << kind;
+  }
+  // The music once ended at the first damaged page.
+  Bytes damaged = ReadFile("song.opus");
+  damaged[damaged.size() / 2] ^= 1;
+  EXPECT_GE(Decode(damaged, {.ignore_loops = true}).samples.size(), 24000u - 2 * 4800);
+}
+
+TEST_F(CodecsTest, Mp3FilesMayBeASingleFrame) {
+  const Bytes song = ReadFile("song.mp3");
+  // Layer II, 48000 Hz, 384 kbit/s: all silent.
+  const Bytes frame = "\xFF\xFD\xE4" + Zeros(1149);
+  EXPECT_EQ(Decode(frame).samples, std::vector<int>(2 * 1152, 0));
+  EXPECT_EQ(Decode(frame + frame).samples.size(), 4u * 1152);
+  EXPECT_FALSE(Decode("\xFF\xFEH" + Zeros(1) + Bytes("i\0!\0", 4)).good) << "a text is no music";
+  EXPECT_FALSE(Decode("noise" + song).good);
+  EXPECT_EQ(Decode("ID3" + Bytes("\3\0\0\0\0\0\17TIT2\0\0\0\5\0\0\0Name", 22) + song).samples.size(), 24000u);
+}
+
+// ---- Tracker modules ----
+
+// Two patterns of 64 rows, 7.68 seconds each, of one tone that gets higher with each beat.
+static Bytes Module() {
+  Bytes file = Field("Tune", 20) + Field("Tone", 22) + BE(16, 2) + BE(0, 1) + BE(64, 1) + BE(0, 2) + BE(16, 2);
+  for (int i = 1; i < 31; ++i) file += Zeros(28) + BE(1, 2);
+  file += BE(2, 1) + BE(127, 1) + BE(0, 1) + BE(1, 1) + Zeros(126) + "M.K.";
+  for (int row = 0; row < 128; ++row)
+    file += (row % 4 ? Zeros(4) : BE(uint32_t(856 - row * 4) << 16 | 0x1000, 4)) + Zeros(12);
+  for (int i = 0; i < 32; ++i) file += char(i % 32 < 16 ? i * 6 : -i * 3);
+  return file;
+}
+
+TEST_F(CodecsTest, ModulesEndAfterOnePassAndSeekInsideOfPatterns) {
+  const Bytes file = Module();
+  const Decoded all = Decode(file, {.most = 1 << 22});
+  ASSERT_TRUE(all.good) << all.error;
+  EXPECT_EQ(all["title"], "Tune");
+  EXPECT_EQ(all.duration, all.spec.freq * 128 * 12 / 100);
+  EXPECT_NEAR(double(all.samples.size() / 2), double(all.duration), 100);
+
+  const VYR_AudioSpec spec = {VYR_AUDIO_S16, 2, all.spec.freq};
+  MIX_Mixer *mixer = MIX_CreateMixer(&spec);
+  MIX_Track *track = MIX_CreateTrack(mixer);
+  MIX_Audio *audio = MIX_LoadAudioNoCopy(mixer, file.data(), file.size(), false);
+  ASSERT_TRUE(MIX_SetTrackAudio(track, audio)) << VYR_GetError();
+  MIX_DestroyAudio(audio);
+  for (int frame : {0, 5, 100000, 369640, 500001, 20}) {
+    int16_t heard[2000];
+    ASSERT_TRUE(MIX_PlayTrack(track, 0) && MIX_SetTrackPlaybackPosition(track, frame)) << VYR_GetError();
+    MIX_Generate(mixer, heard, sizeof heard);
+    int worst = 0;
+    for (int i = 0; i < 2000; ++i) worst = std::max(worst, std::abs(heard[i] - all.samples[size_t(frame) * 2 + i]));
+    EXPECT_LE(worst, 1) << "from frame " << frame << " on";
+  }
+  MIX_DestroyMixer(mixer);
+}
+
+TEST_F(CodecsTest, DamagedFilesEnd) {
+  std::mt19937 random(7);
+  std::vector<Bytes> files = {Ramp({"LOOPSTART=5000", "LOOPLENGTH=3000"}), Module()};
+  for (const char *name : {"ramp.oga", "song.ogg", "song.opus", "song.mp3", "tones6.opus"})
+    files.push_back(ReadFile(name));
+  int good = 0;
+  for (int i = 0; i < 150; ++i) {
+    Bytes file = files[random() % files.size()];
+    for (int hits = 1 + int(random() % 4); hits > 0; --hits)
+      file[random() % std::min<size_t>(file.size(), random() % 2 ? 200 : file.size())] = char(random());
+    if (random() % 8 == 0) file.resize(random() % file.size());
+    good += Decode(file, {.most = 50000}).good;
+  }
+  EXPECT_GT(good, 25);
+}
+
+// Another task opens the libraries for itself, and finds what is there then.
+TEST(Codecs, AreLeftOutWithoutTheirLibrary) {
+  SetMissing("vorbisfile.library", true);
+  Bytes names;
+  std::thread([&] {
+    Library *base = OpenLibrary("vyr3_mixer.library", 3);
+    ASSERT_TRUE(base);
+    const auto init = reinterpret_cast<bool (*)(Library *)>(LibraryVector(base, 9));
+    const auto count = reinterpret_cast<int (*)(Library *)>(LibraryVector(base, 15));
+    const auto name = reinterpret_cast<const char *(*)(Library *, int)>(LibraryVector(base, 16));
+    EXPECT_TRUE(init(base));
+    for (int i = 0; i < count(base); ++i) names += Bytes(name(base, i)) + " ";
+    CloseLibrary(base);
+  }).join();
+  SetMissing("vorbisfile.library", false);
+  EXPECT_EQ(names.find("VORBIS"), Bytes::npos);
+  EXPECT_EQ(names.find("OPUS"), Bytes::npos);
+  EXPECT_NE(names.find("FLAC"), Bytes::npos) << names;
+}
+
+TEST(Codecs, SurviveEveryLackOfMemory) {
+  for (const Bytes &file : {Ramp({"LOOPSTART=5000", "LOOPLENGTH=300"}), ReadFile("song.ogg"), ReadFile("song.opus"),
+                            ReadFile("song.mp3"), Module()}) {
+    SweepAllocations([&] {
+      VYR_IOStream *io = MIX_Init() ? VYR_IOFromConstMem(file.data(), file.size()) : nullptr;
+      MIX_AudioDecoder *decoder = io ? MIX_CreateAudioDecoderFromStream(io, true, 0) : nullptr;
+      const VYR_AudioSpec spec = {VYR_AUDIO_S16, 1, kRate};
+      char sound[12000];
+      const bool good = decoder && MIX_DecodeAudio(decoder, sound, sizeof sound, &spec) >= 0;
+      if (decoder) MIX_DestroyAudioDecoder(decoder);
+      MIX_Quit();
+      return good;
+    });
+  }
+}
+
+// ---- MIDI files through FluidSynth, where there is one ----
+
+static bool HasDecoder(const Bytes &name) {
+  for (int i = 0; i < MIX_GetNumAudioDecoders(); ++i)
+    if (name == MIX_GetAudioDecoder(i)) return true;
+  return false;
+}
+
+// The library looks for it when the program starts. So this starts another one, with that of tools/get-fluidsynth.
+static void TestWithFluidSynth(const Bytes &test) {
+  constexpr char kFolder[] = "../build/fluidsynth/lib";
+#ifdef __SANITIZE_THREAD__
+  GTEST_SKIP() << "It has threads that the sanitizer doesn't understand.";
+#endif
+  std::error_code error;
+  const Bytes program = std::filesystem::read_symlink("/proc/self/exe", error).string();
+  if (getenv("LOOKED_FOR_FLUIDSYNTH") || sizeof(void *) < 8 || !std::filesystem::exists(kFolder)) {
+    GTEST_SKIP() << "There is no FluidSynth.";
+  }
+  const Bytes command = Bytes("LOOKED_FOR_FLUIDSYNTH=1 LD_LIBRARY_PATH=") + kFolder + " '" + program +
+                        "' --gtest_brief=1 --gtest_filter=CodecsTest." + test;
+  EXPECT_EQ(system(command.c_str()), 0);
+}
+
+TEST_F(CodecsTest, FluidSynthPlaysSongs) {
+  if (!HasDecoder("FLUIDSYNTH")) return TestWithFluidSynth("FluidSynthPlaysSongs");
+  const Bytes font = SoundFont({{0, 0, {}, {{{54, 1}, {53, 0}}}}}, {Sine(4)});
+  // A second of silence, then one of a tone of 440 Hz, at twice the usual speed.
+  const Bytes song = Midi({Tempo(0, 250000), On(1920, 0, 69) + Off(1920, 0, 69)});
+
+  const VYR_PropertiesID props = VYR_CreateProperties(), settings = VYR_CreateProperties();
+  VYR_IOStream *font_stream = VYR_IOFromConstMem(font.data(), font.size());
+  VYR_IOStream *song_stream = VYR_IOFromConstMem(song.data(), song.size());
+  VYR_SetPointerProperty(props, "VYR_mixer.decoder.fluidsynth.soundfont_iostream", font_stream);
+  VYR_SetFloatProperty(settings, "synth.gain", 2);
+  VYR_SetNumberProperty(settings, "synth.reverb.active", 0);
+  VYR_SetNumberProperty(settings, "synth.chorus.active", 0);
+  VYR_SetNumberProperty(props, "VYR_mixer.decoder.fluidsynth.props", settings);
+  VYR_SetPointerProperty(props, MIX_PROP_AUDIO_LOAD_IOSTREAM_POINTER, song_stream);
+  MIX_Audio *audio = MIX_LoadAudioWithProperties(props);
+  ASSERT_TRUE(audio) << VYR_GetError();
+  EXPECT_TRUE(VYR_CloseIO(song_stream) && VYR_CloseIO(font_stream)) << "they stay open without closeio";
+  EXPECT_EQ(MIX_GetAudioDuration(audio), 2 * kRate);
+
+  MIX_Mixer *mixer = CreateMixer();
+  MIX_Track *track = MIX_CreateTrack(mixer);
+  ASSERT_TRUE(MIX_SetTrackAudio(track, audio) && MIX_PlayTrack(track, 0)) << VYR_GetError();
+  const Samples heard = Generate(mixer, 2 * kRate);
+  int ups = 0;
+  for (int i = kRate * 5 / 4; i < kRate * 7 / 4; ++i) ups += heard[size_t(i)] < 0 && heard[size_t(i + 1)] >= 0;
+  EXPECT_NEAR(ups, 220, 2);
+  EXPECT_LT(std::abs(*std::max_element(heard.begin(), heard.begin() + kRate * 9 / 10)), 0.001f);
+
+  // Backwards, and behind the end.
+  ASSERT_TRUE(MIX_SetTrackPlaybackPosition(track, kRate * 5 / 4)) << VYR_GetError();
+  const Samples again = Generate(mixer, 1000);
+  EXPECT_GT(*std::max_element(again.begin(), again.end()), 0.05f);
+  EXPECT_FALSE(MIX_SetTrackPlaybackPosition(track, 100 * kRate));
+  EXPECT_STREQ(VYR_GetError(), "Seek past end of MIDI file");
+  MIX_DestroyAudio(audio);
+  MIX_DestroyMixer(mixer);
+  VYR_DestroyProperties(settings);
+  VYR_DestroyProperties(props);
+}

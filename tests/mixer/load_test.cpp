@@ -1,0 +1,193 @@
+// Loading: where the data stays, who closes what, and decoding without a mixer.
+#include <cmath>
+
+#include "mix_sounds.h"
+#include "sound_files.h"
+#include "tests/sweep.h"
+
+namespace {
+
+using Loading = MixerTest;
+
+// A sound of 100 frames between two tags.
+Bytes Tagged() {
+  const Bytes frames = "TIT2" + BE(5, 4) + Zeros(3) + "Name";
+  return "ID3" + Bytes("\3\0\0\0\0\0", 6) + char(frames.size()) + frames + ".snd" + BE(24, 4) + BE(200, 4) + BE(3, 4) +
+         BE(kRate, 4) + BE(1, 4) + Count16(1, 100, true) + "TAG" + Zeros(125);
+}
+
+void ExpectCount(MIX_Mixer *mixer, const char *how) {
+  int heard;
+  const Samples samples = Generate(mixer, 120, &heard);
+  EXPECT_EQ(heard, 100) << how;
+  for (int i = 0; i < 100; ++i) ASSERT_EQ(samples[i] * 32768, i + 1) << how;
+}
+
+void ExpectSound(MIX_Mixer *mixer, MIX_Audio *audio, const char *how) {
+  ASSERT_TRUE(audio) << how << ": " << VYR_GetError();
+  EXPECT_EQ(MIX_GetAudioDuration(audio), 100) << how;
+  MIX_Track *track = MIX_CreateTrack(mixer);
+  ASSERT_TRUE(MIX_SetTrackAudio(track, audio)) << how << ": " << VYR_GetError();
+  for (int round = 0; round < 2; ++round) {
+    ASSERT_TRUE(MIX_PlayTrack(track, 0)) << how << ": " << VYR_GetError();
+    ExpectCount(mixer, how);
+  }
+  MIX_DestroyTrack(track);
+  MIX_DestroyAudio(audio);
+}
+
+// A stream that counts how often it is closed.
+VYR_IOStream *OpenCounted(const Bytes &bytes, int *closed) {
+  struct Source {
+    VYR_IOStream *memory;
+    int *closed;
+  };
+  VYR_IOStreamInterface functions;
+  VYR_INIT_INTERFACE(&functions);
+  functions.size = [](void *source) { return VYR_GetIOSize(static_cast<Source *>(source)->memory); };
+  functions.seek = [](void *source, int64_t offset, int whence) {
+    return VYR_SeekIO(static_cast<Source *>(source)->memory, offset, whence);
+  };
+  functions.read = [](void *source, void *buffer, size_t size, VYR_IOStatus *) {
+    return VYR_ReadIO(static_cast<Source *>(source)->memory, buffer, std::min<size_t>(size, 7));
+  };
+  functions.close = [](void *userdata) {
+    auto source = static_cast<Source *>(userdata);
+    ++*source->closed;
+    VYR_CloseIO(source->memory);
+    delete source;
+    return true;
+  };
+  return VYR_OpenIO(&functions, new Source{VYR_IOFromConstMem(bytes.data(), bytes.size()), closed});
+}
+
+}  // namespace
+
+TEST_F(Loading, GivesTheSameSoundWhereverItLies) {
+  MIX_Mixer *mixer = CreateMixer();
+  const Bytes file = Tagged(), behind = "something else" + file;
+  int closed = 0;
+  ExpectSound(mixer, MIX_LoadAudioFromStream(mixer, OpenCounted(file, &closed), false, true), "in memory");
+  ExpectSound(mixer, MIX_LoadAudioFromStream(mixer, OpenCounted(file, &closed), true, true), "predecoded");
+  EXPECT_EQ(closed, 2);
+  ExpectSound(mixer, MIX_LoadAudioNoCopy(mixer, file.data(), file.size(), false), "in place");
+  void *copy = VYR_AllocateMemory(file.size());
+  ExpectSound(mixer, MIX_LoadAudioNoCopy(mixer, memcpy(copy, file.data(), file.size()), file.size(), true),
+              "given away");
+
+  // From where the stream stands.
+  VYR_IOStream *io = VYR_IOFromConstMem(behind.data(), behind.size());
+  VYR_SeekIO(io, 14, VYR_IO_SEEK_START);
+  ExpectSound(mixer, MIX_LoadAudioFromStream(mixer, io, false, false), "from the middle");
+  VYR_SeekIO(io, 14, VYR_IO_SEEK_START);
+  MIX_Track *track = MIX_CreateTrack(mixer);
+  ASSERT_TRUE(MIX_SetTrackIOStream(track, io, true)) << VYR_GetError();
+  ASSERT_TRUE(MIX_PlayTrack(track, 0));
+  ExpectCount(mixer, "from a stream");
+
+  const Bytes samples = Count16(1, 100);
+  const VYR_AudioSpec spec = {VYR_AUDIO_S16LE, 1, kRate};
+  ExpectSound(mixer, MIX_LoadRawAudio(mixer, samples.data(), 201 - 1, &spec), "raw");
+  ExpectSound(mixer, MIX_LoadRawAudioNoCopy(mixer, samples.data(), samples.size(), &spec, false), "raw in place");
+  ExpectSound(mixer, MIX_LoadRawAudioFromStream(mixer, OpenCounted(samples, &closed), &spec, true),
+              "raw from a stream");
+  EXPECT_EQ(closed, 3);
+}
+
+TEST_F(Loading, FailsCleanly) {
+  int closed = 0;
+  EXPECT_FALSE(MIX_LoadAudioFromStream(nullptr, OpenCounted("no sound at all", &closed), false, true));
+  EXPECT_STREQ(VYR_GetError(), "Audio data is in unknown/unsupported/corrupt format");
+  EXPECT_FALSE(MIX_LoadRawAudioFromStream(nullptr, OpenCounted("ab", &closed), nullptr, true));
+  EXPECT_STREQ(VYR_GetError(), "Parameter 'spec' is invalid");
+  EXPECT_FALSE(MIX_CreateAudioDecoderFromStream(OpenCounted("no sound at all", &closed), true, 0));
+  EXPECT_EQ(closed, 3);
+  EXPECT_FALSE(MIX_LoadRawAudio(nullptr, nullptr, 0, nullptr));
+  EXPECT_STREQ(VYR_GetError(), "Parameter 'io' is invalid");
+  EXPECT_FALSE(MIX_LoadAudio(nullptr, "there is no such file", false));
+
+  VYR_PropertiesID props = VYR_CreateProperties();
+  const Bytes file = Tagged();
+  for (auto [name, good] : {std::pair("au", true), {"WAV", false}, {"none", false}}) {
+    VYR_SetPointerProperty(props, MIX_PROP_AUDIO_LOAD_IOSTREAM_POINTER, VYR_IOFromConstMem(file.data(), file.size()));
+    VYR_SetBooleanProperty(props, MIX_PROP_AUDIO_LOAD_CLOSEIO_BOOLEAN, true);
+    VYR_SetStringProperty(props, MIX_PROP_AUDIO_DECODER_STRING, name);
+    MIX_Audio *audio = MIX_LoadAudioWithProperties(props);
+    EXPECT_EQ(audio != nullptr, good) << name;
+    if (audio) {
+      EXPECT_STREQ(VYR_GetStringProperty(MIX_GetAudioProperties(audio), MIX_PROP_AUDIO_DECODER_STRING, ""), "AU");
+      EXPECT_FALSE(VYR_HasProperty(MIX_GetAudioProperties(audio), MIX_PROP_AUDIO_LOAD_IOSTREAM_POINTER));
+    }
+  }
+  VYR_DestroyProperties(props);
+}
+
+// Loops make a file of 200 bytes last for years. Predecoding it once took all memory.
+TEST_F(Loading, DecodesLongSoundsWhileTheyPlay) {
+  const Bytes loop = Zeros(28) + LE(1, 4) + Zeros(4) + Zeros(8) + LE(0, 4) + LE(9, 4) + Zeros(4) + LE(0x7FFFFFFF, 4);
+  const Bytes file =
+      ChunkLE("RIFF", "WAVE" + WavFormat(1, 1, 16, 2) + ChunkLE("smpl", loop) + ChunkLE("data", Count16(0, 10)));
+  MIX_Audio *audio = MIX_LoadAudioFromStream(nullptr, VYR_IOFromConstMem(file.data(), file.size()), true, true);
+  ASSERT_TRUE(audio) << VYR_GetError();
+  EXPECT_EQ(MIX_GetAudioDuration(audio), 10ll * 0x7FFFFFFF);
+}
+
+TEST_F(Loading, MakesTones) {
+  const struct { int rate, hz; } cases[] = {{48000, 440}, {192000, 15000}};  // the second was once too much for 32 bits
+  for (const auto &c : cases) {
+    MIX_Mixer *mixer = CreateMixer(1, c.rate);
+    MIX_Track *track = MIX_CreateTrack(mixer);
+    MIX_Audio *audio = MIX_CreateSineWaveAudio(mixer, c.hz, .5f, 1000);
+    EXPECT_EQ(MIX_GetAudioDuration(audio), c.rate);
+    ASSERT_TRUE(MIX_SetTrackAudio(track, audio) && MIX_PlayTrack(track, 0)) << VYR_GetError();
+    int heard;
+    const Samples samples = Generate(mixer, c.rate + 100, &heard);
+    EXPECT_EQ(heard, c.rate);
+    for (int i = 0; i < c.rate; ++i) ASSERT_NEAR(samples[i], .5 * sin(2 * M_PI * c.hz * i / c.rate), 1e-6) << i;
+  }
+  EXPECT_EQ(MIX_GetAudioDuration(MIX_CreateSineWaveAudio(nullptr, 1, 1, -1)), MIX_DURATION_INFINITE);
+  EXPECT_FALSE(MIX_CreateSineWaveAudio(nullptr, 0, 1, 1));
+  EXPECT_FALSE(MIX_CreateSineWaveAudio(nullptr, 1, NAN, 1));
+}
+
+TEST_F(Loading, DecodesWithoutAMixer) {
+  const Bytes file = Tagged();
+  MIX_AudioDecoder *decoder = MIX_CreateAudioDecoderFromStream(VYR_IOFromConstMem(file.data(), file.size()), true, 0);
+  ASSERT_TRUE(decoder) << VYR_GetError();
+  EXPECT_STREQ(VYR_GetStringProperty(MIX_GetAudioDecoderProperties(decoder), MIX_PROP_METADATA_TITLE_STRING, ""),
+               "Name");
+  const VYR_AudioSpec mono = {VYR_AUDIO_S16, 1, kRate}, stereo = {VYR_AUDIO_F32, 2, kRate};
+  int16_t first[10];
+  float rest[200];
+  EXPECT_EQ(MIX_DecodeAudio(decoder, first, sizeof first, &mono), 20);
+  EXPECT_EQ(first[9], 10);
+  EXPECT_EQ(MIX_DecodeAudio(decoder, nullptr, 10, &mono), -1);
+  EXPECT_EQ(MIX_DecodeAudio(decoder, rest, sizeof rest, &stereo), 90 * 8);  // another format in between
+  EXPECT_EQ(rest[1] * 32768, 11);
+  EXPECT_EQ(MIX_DecodeAudio(decoder, rest, sizeof rest, nullptr), 0);
+  MIX_DestroyAudioDecoder(decoder);
+  EXPECT_FALSE(MIX_GetAudioDecoderFormat(nullptr, nullptr));
+  EXPECT_STREQ(VYR_GetError(), "Parameter 'audiodecoder' is invalid");
+  MIX_CreateAudioDecoderFromStream(VYR_IOFromConstMem(file.data(), file.size()), true, 0);  // for MIX_Quit to end
+}
+
+TEST(LoadingSounds, SurvivesEveryLackOfMemory) {
+  const Bytes smpl = Zeros(28) + LE(1, 4) + Zeros(4) + Zeros(8) + LE(2, 4) + LE(3, 4) + Zeros(4) + LE(2, 4);
+  const Bytes file =
+      ChunkLE("RIFF", "WAVE" + WavFormat(1, 1, 16, 2) + ChunkLE("LIST", "INFO" + ChunkLE("INAM", "Song")) +
+                          ChunkLE("smpl", smpl) + ChunkLE("data", Count16(1, 10)));
+  SweepAllocations([&] {
+    bool good = MIX_Init();
+    for (bool predecode : {false, true}) {
+      MIX_Audio *audio =
+          good ? MIX_LoadAudioFromStream(nullptr, VYR_IOFromConstMem(file.data(), file.size()), predecode, true)
+               : nullptr;
+      if (audio) MIX_DestroyAudio(audio);
+      good = audio;
+    }
+    MIX_AudioDecoder *decoder =
+        good ? MIX_CreateAudioDecoderFromStream(VYR_IOFromConstMem(file.data(), file.size()), true, 0) : nullptr;
+    MIX_Quit();
+    return decoder != nullptr;
+  });
+}

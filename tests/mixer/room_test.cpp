@@ -1,0 +1,184 @@
+// Everybody does everything to everything at once: threads, and callbacks that change and destroy what they are called
+// for. Nothing may hang, and the sanitizers may find nothing.
+#include <atomic>
+#include <cstdlib>
+#include <random>
+#include <thread>
+
+#include "mix_sounds.h"
+
+namespace {
+
+// Tracks, groups and mixers stand in slots. Whoever takes one out has it alone, until it puts it back or destroys it;
+// the callbacks of what it destroys may still come, and only use what they are called with.
+template <class Thing>
+using Slots = std::atomic<Thing *>[8];
+
+struct Crowd {
+  Slots<MIX_Track> tracks = {};
+  Slots<MIX_Group> groups = {};
+  MIX_Mixer *mixers[3];  // two on devices
+  MIX_Audio *audios[2];
+  std::atomic<bool> over = false;
+  std::atomic<long> calls = 0;
+};
+Crowd *crowd;
+
+thread_local std::minstd_rand luck(std::hash<std::thread::id>()(std::this_thread::get_id()) & 0xFFFF);
+int Pick(int count) { return int(luck() >> 8) % count; }
+
+const char *PickTag() { return &"a\0b\0c"[2 * Pick(3)]; }
+
+void MeddleWithTrack(MIX_Track *track);
+
+void Stopped(void *, MIX_Track *track) { MeddleWithTrack(track); }
+void Mixed(void *, MIX_Track *track, const VYR_AudioSpec *, float *, int) {
+  if (!Pick(4)) MeddleWithTrack(track);
+}
+
+void MeddleWithMixer(MIX_Mixer *mixer) {
+  switch (Pick(9)) {
+    case 0:
+      MIX_PlayTag(mixer, PickTag(), 0);
+      break;
+    case 1:
+      MIX_StopTag(mixer, PickTag(), Pick(3) - 1);
+      break;
+    case 2:
+      MIX_StopAllTracks(mixer, Pick(3) - 1);
+      break;
+    case 3:
+      MIX_PlayAudio(mixer, crowd->audios[Pick(2)]);
+      break;
+    case 4:
+      MIX_LockMixer(mixer);
+      MIX_PauseAllTracks(mixer);
+      MIX_ResumeAllTracks(mixer);
+      MIX_UnlockMixer(mixer);
+      break;
+    case 5:
+      MIX_SetMixerFrequencyRatio(mixer, float(1 + Pick(3)) / 2);
+      break;
+    case 6:
+      VYR_FreeMemory(MIX_GetTaggedTracks(mixer, PickTag(), nullptr));
+      break;
+    case 7:
+      MIX_SetTagGain(mixer, PickTag(), .5f);
+      break;
+    default: {  // a mixer for a moment, which may end in the midst of its own callback
+      const VYR_AudioSpec spec = {VYR_AUDIO_S16, 2, 22050};
+      int16_t out[256];
+      MIX_Mixer *own = MIX_CreateMixer(&spec);
+      MIX_SetPostMixCallback(
+          own,
+          [](void *, MIX_Mixer *self, const VYR_AudioSpec *, float *, int) {
+            if (Pick(2)) MIX_DestroyMixer(self);
+          },
+          nullptr);
+      MIX_PlayAudio(own, crowd->audios[0]);
+      MIX_LockMixer(own);
+      MIX_Generate(own, out, sizeof out);
+      MIX_SetPostMixCallback(own, nullptr, nullptr);
+      MIX_DestroyMixer(own);
+      MIX_UnlockMixer(own);
+    }
+  }
+}
+
+// What is called for the track that the caller has.
+void MeddleWithTrack(MIX_Track *track) {
+  ++crowd->calls;
+  const MIX_Point3D place = {float(Pick(5) - 2), 0, float(Pick(5) - 2)};
+  switch (Pick(13)) {
+    case 0:
+      MIX_StopTrack(track, Pick(2) * 100);
+      break;
+    case 1:
+    case 2:
+      MIX_PlayTrack(track, 0);
+      break;
+    case 3:
+      MIX_TagTrack(track, PickTag());
+      break;
+    case 4:
+      MIX_UntagTrack(track, Pick(3) ? PickTag() : nullptr);
+      break;
+    case 5:
+    case 6:
+      MIX_SetTrackAudio(track, crowd->audios[Pick(2)]);
+      break;
+    case 7:
+      MIX_SetTrackPlaybackPosition(track, Pick(900));
+      break;
+    case 8:
+      MIX_SetTrack3DPosition(track, Pick(2) ? &place : nullptr);
+      break;
+    case 9:
+      MeddleWithMixer(MIX_GetTrackMixer(track));
+      break;
+    case 10: {
+      MIX_Group *group = MIX_CreateGroup(MIX_GetTrackMixer(track));
+      MIX_SetTrackGroup(track, group);
+      if (Pick(2)) MIX_SetTrackGroup(track, nullptr);
+      MIX_DestroyGroup(group);
+      break;
+    }
+    case 11:
+      MIX_SetTrackFrequencyRatio(track, float(1 + Pick(4)) / 2);
+      break;
+    default:
+      MeddleWithMixer(crowd->mixers[Pick(3)]);
+  }
+}
+
+MIX_Track *NewTrack() {
+  MIX_Track *track = MIX_CreateTrack(crowd->mixers[Pick(3)]);
+  MIX_SetTrackAudio(track, crowd->audios[Pick(2)]);
+  MIX_SetTrackStoppedCallback(track, Stopped, nullptr);
+  (Pick(2) ? MIX_SetTrackRawCallback : MIX_SetTrackCookedCallback)(track, Mixed, nullptr);
+  MIX_TagTrack(track, PickTag());
+  return track;
+}
+
+void Work() {
+  while (!crowd->over) {
+    std::atomic<MIX_Track *> &slot = crowd->tracks[Pick(8)];
+    MIX_Track *track = slot.exchange(nullptr);
+    if (!track) track = NewTrack();
+    for (int i = Pick(4); i >= 0; --i) MeddleWithTrack(track);
+    if (Pick(5)) track = slot.exchange(track);
+    MIX_DestroyTrack(track);  // null is an error, and no more
+  }
+}
+
+void Render() {
+  float out[2 * 300];
+  while (!crowd->over) MIX_Generate(crowd->mixers[2], out, sizeof out);
+}
+
+// A minute of it: MIXER_CROWD_SECONDS=60.
+TEST(Room, HoldsWhoeverComes) {
+  VYR_SetHintWithPriority("VYR_AUDIO_DRIVER", "dummy", VYR_HINT_OVERRIDE);
+  VYR_SetHintWithPriority("VYR_AUDIO_DUMMY_TIMESCALE", "0.05", VYR_HINT_OVERRIDE);
+  const char *seconds = getenv("MIXER_CROWD_SECONDS");
+  ASSERT_TRUE(MIX_Init());
+  Crowd all;
+  crowd = &all;
+  const VYR_AudioSpec spec = {VYR_AUDIO_F32, 2, kRate};
+  all.mixers[0] = MIX_CreateMixerDevice(VYR_AUDIO_DEVICE_DEFAULT_PLAYBACK, nullptr);
+  all.mixers[1] = MIX_CreateMixerDevice(VYR_AUDIO_DEVICE_DEFAULT_PLAYBACK, &spec);
+  all.mixers[2] = MIX_CreateMixer(&spec);
+  all.audios[0] = LoadSound(CountingSamples(1000));
+  all.audios[1] = LoadSound(CountingSamples(3000, 2), 2, 22050);
+
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) threads.emplace_back(Work);
+  threads.emplace_back(Render);
+  VYR_Delay(seconds ? uint32_t(atoi(seconds)) * 1000 : 1500);
+  all.over = true;
+  for (std::thread &thread : threads) thread.join();
+  EXPECT_GT(all.calls, 100);
+  MIX_Quit();
+}
+
+}  // namespace
