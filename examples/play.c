@@ -145,6 +145,7 @@ int main(int argc, char *argv[]) {
     return 1;
   }
   LoadNext(&player);
+  if (!player.audio) return 1;
   terminal = OpenTerminal();
   for (PlayNext(&player, 0); player.running; GoOn(&player)) {
     char key[8] = "";

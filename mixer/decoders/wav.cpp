@@ -260,7 +260,7 @@ bool ReadChunks(WavFile *file) {
   if (id != Id("RIFF") && id != Id("WAVE")) return VYR_SetError("WAV: not a wav file");
   if (!VYR_ReadU32LE(io, &length)) return false;
   const int64_t size = VYR_GetIOSize(io);
-  const int64_t end = IsUnknown(length, size) ? size - 8 : length;  // without the first two words
+  const int64_t end = !length || IsUnknown(length, size) ? size - 8 : length;  // without the first two words
   if (end > size) return VYR_SetError("Corrupt WAV file (wavlength goes past EOF)");
   if (id == Id("RIFF") && (!VYR_ReadU32LE(io, &form) || form != Id("WAVE"))) return VYR_SetError("Not a WAV file");
 

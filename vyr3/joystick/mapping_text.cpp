@@ -97,9 +97,7 @@ FaceStyle FaceStyleOf(VYR_GamepadType type) {
 // Copies a piece of text to where it can end with a zero.
 struct ShortText {
   char text[132];
-  explicit ShortText(std::string_view from) {
-    text[from.copy(text, sizeof text - 1)] = 0;
-  }
+  explicit ShortText(std::string_view from) { text[from.copy(text, sizeof text - 1)] = 0; }
 };
 
 static char TakeSign(const char *&text) { return *text == '+' || *text == '-' ? *text++ : 0; }
