@@ -1,17 +1,36 @@
-/* Notes: a small editor. It keeps its text in the user's settings, and asks before it forgets changes. Control-S saves,
-   a click or the cursor keys move the cursor. */
+/* Notes: a small editor for all languages. It keeps its text in the user's settings, and asks before it forgets
+   changes.
+
+     notes [FONT...]     the first font writes, the others have what it lacks
+
+   The mouse, or the cursor keys with Shift, select. Control with S saves, with A selects all, with + and - changes the
+   size of the letters. */
 #include <string.h>
 #include <vyr3/VYR_main.h>
 #include <vyr3/vyr3.h>
+#include <vyr3_ttf.h>
 
-enum { kWidth = 8, kHeight = 12, kMargin = 6 };
+enum { kMargin = 10, kMostFonts = 16 };
+
+/* Where Debian keeps some fonts; those that are there are used. */
+static const char *const kFonts[] = {
+    "/usr/share/fonts/truetype/dejavu/DejaVuSerif.ttf",
+    "/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf",
+    "/usr/share/fonts/truetype/lohit-devanagari/Lohit-Devanagari.ttf",
+    "/usr/share/fonts/truetype/tlwg/Loma.ttf",
+    "/usr/share/fonts/truetype/wqy/wqy-microhei.ttc",
+};
 
 typedef struct Editor {
   VYR_Window *window;
   VYR_Renderer *renderer;
+  TTF_Font *fonts[kMostFonts];
+  int font_count;
+  TTF_TextEngine *engine;
+  TTF_Text *text;
   char *path;
-  char text[32768]; /* UTF-8, ends with a NUL */
-  size_t length, cursor;
+  int cursor, anchor; /* in bytes; what lies between them is selected */
+  int scroll;         /* how many pixels are above the window */
   bool changed, running;
 } Editor;
 
@@ -20,49 +39,65 @@ static void SetChanged(Editor *editor, bool changed) {
   editor->changed = changed;
 }
 
-/* Puts text in the place of what lies between two positions. */
-static void Replace(Editor *editor, size_t from, size_t to, const char *text) {
-  size_t added = strlen(text);
-  if (editor->length - (to - from) + added >= sizeof editor->text) return;
-  memmove(editor->text + from + added, editor->text + to, editor->length - to + 1);
-  memcpy(editor->text + from, text, added);
-  editor->length += added - (to - from);
-  editor->cursor = from + added;
+static int Length(const Editor *editor) { return editor->text->text ? (int)strlen(editor->text->text) : 0; }
+
+static void Sort(int *from, int *to) {
+  const int first = *from;
+  if (first > *to) *from = *to, *to = first;
+}
+
+/* Puts a string in the place of what lies between two positions. */
+static void Replace(Editor *editor, int from, int to, const char *string) {
+  Sort(&from, &to);
+  TTF_DeleteTextString(editor->text, from, to - from);
+  TTF_InsertTextString(editor->text, from, string, 0);
+  editor->cursor = editor->anchor = from + (int)strlen(string);
   SetChanged(editor, true);
 }
 
-/* The character before or after a position: its bytes after the first have the bits 10 at their top. */
-static size_t Before(const Editor *editor, size_t at) {
-  while (at && (editor->text[--at] & 0xC0) == 0x80) {
-  }
-  return at;
+static TTF_SubString At(const Editor *editor, int position) {
+  TTF_SubString found;
+  TTF_GetTextSubString(editor->text, position, &found);
+  return found;
 }
-static size_t After(const Editor *editor, size_t at) {
-  if (at < editor->length) at++;
-  while ((editor->text[at] & 0xC0) == 0x80) at++;
-  return at;
+/* The cursor steps over what is written as one: a letter with its accents, or a ligature. */
+static int Before(const Editor *editor, int at) { return at ? At(editor, at - 1).offset : 0; }
+static int After(const Editor *editor, int at) {
+  const TTF_SubString found = At(editor, at);
+  return found.offset + found.length;
 }
 
-/* Goes through the text as it is shown: where a character stands, and back. */
-static VYR_Point PlaceOf(const Editor *editor, size_t position) {
-  VYR_Point place = {0, 0};
-  for (size_t at = 0; at < position; at = After(editor, at)) {
-    if (editor->text[at] == '\n')
-      place.x = 0, place.y++;
-    else
-      place.x++;
-  }
-  return place;
+static bool IsLeftwards(const TTF_SubString *found) {
+  return (found->flags & TTF_SUBSTR_DIRECTION_MASK) == TTF_DIRECTION_RTL;
 }
-static size_t PositionAt(const Editor *editor, int column, int line) {
-  size_t at = 0;
-  for (; line > 0 && at < editor->length; at++) line -= editor->text[at] == '\n';
-  for (; column > 0 && at < editor->length && editor->text[at] != '\n'; column--) at = After(editor, at);
-  return at;
+static VYR_Rect CursorAt(const Editor *editor, int position) {
+  const TTF_SubString found = At(editor, position);
+  return (VYR_Rect){found.rect.x + (IsLeftwards(&found) ? found.rect.w : 0), found.rect.y, 2, found.rect.h};
+}
+
+/* The position that is nearest to a point of the text. */
+static int PositionAt(const Editor *editor, int x, int y) {
+  TTF_SubString found;
+  if (!TTF_GetTextSubStringForPoint(editor->text, x, y, &found)) return 0;
+  const bool right_half = x > found.rect.x + found.rect.w / 2;
+  const bool ends_line = found.flags & (TTF_SUBSTR_LINE_LAST | TTF_SUBSTR_TEXT_LAST);
+  return found.offset + (right_half != IsLeftwards(&found) && !ends_line ? found.length : 0);
+}
+
+static int EndOfLine(const Editor *editor, int line) {
+  TTF_SubString found;
+  TTF_GetTextSubStringForLine(editor->text, line, &found);
+  const int end = found.offset + found.length;
+  return end < Length(editor) ? Before(editor, end) : end;
+}
+
+static void Zoom(Editor *editor, float factor) {
+  const float size = TTF_GetFontSize(editor->fonts[0]) * factor;
+  for (int i = 0; i < editor->font_count && size > 6 && size < 200; i++) TTF_SetFontSize(editor->fonts[i], size);
 }
 
 static bool Save(Editor *editor) {
-  if (!VYR_SaveFile(editor->path, editor->text, editor->length)) {
+  if (!VYR_SaveFile(editor->path, Length(editor) ? editor->text->text : "", (size_t)Length(editor))) {
     VYR_ShowSimpleMessageBox(VYR_MESSAGEBOX_ERROR, "Notes", VYR_GetError(), editor->window);
     return false;
   }
@@ -81,42 +116,52 @@ static void Close(Editor *editor) {
   editor->running = answer == kCancel || (answer == kSave && !Save(editor));
 }
 
-static void HandleKey(Editor *editor, const VYR_KeyboardEvent *key) {
-  const size_t at = editor->cursor;
-  const VYR_Point place = PlaceOf(editor, at);
-  switch (key->keycode) {
-    case VYR_KEY_RETURN:
-      Replace(editor, at, at, "\n");
-      break;
-    case VYR_KEY_BACKSPACE:
-      if (at) Replace(editor, Before(editor, at), at, "");
-      break;
-    case VYR_KEY_DELETE:
-      if (at < editor->length) Replace(editor, at, After(editor, at), "");
-      break;
+static void HandleCommand(Editor *editor, VYR_Keycode key) {
+  if (key == 's') Save(editor);
+  if (key == 'a') editor->anchor = 0, editor->cursor = Length(editor);
+  if (key == '+' || key == '=') Zoom(editor, 1.25f);
+  if (key == '-') Zoom(editor, 0.8f);
+}
+
+/* Where a key moves the cursor; -1: it is none of those. */
+static int Target(const Editor *editor, VYR_Keycode key) {
+  const int at = editor->cursor;
+  const VYR_Rect place = CursorAt(editor, at);
+  switch (key) {
     case VYR_KEY_LEFT:
-      editor->cursor = Before(editor, at);
-      break;
+      return Before(editor, at);
     case VYR_KEY_RIGHT:
-      editor->cursor = After(editor, at);
-      break;
+      return After(editor, at);
     case VYR_KEY_UP:
-      if (place.y) editor->cursor = PositionAt(editor, place.x, place.y - 1);
-      break;
+      return PositionAt(editor, place.x, place.y - place.h / 2);
     case VYR_KEY_DOWN:
-      editor->cursor = PositionAt(editor, place.x, place.y + 1);
-      break;
-    case VYR_KEY_HOME:
-      editor->cursor = PositionAt(editor, 0, place.y);
-      break;
+      return PositionAt(editor, place.x, place.y + place.h * 3 / 2);
+    case VYR_KEY_HOME: {
+      TTF_SubString line;
+      TTF_GetTextSubStringForLine(editor->text, At(editor, at).line_index, &line);
+      return line.offset;
+    }
     case VYR_KEY_END:
-      editor->cursor = PositionAt(editor, (int)editor->length, place.y);
-      break;
-    case 's':
-      if (key->mod & VYR_MOD_CTRL) Save(editor);
-      break;
+      return EndOfLine(editor, At(editor, at).line_index);
     default:
-      break;
+      return -1;
+  }
+}
+
+static void HandleKey(Editor *editor, const VYR_KeyboardEvent *key) {
+  const int at = editor->cursor, target = Target(editor, key->keycode);
+  const bool selected = at != editor->anchor;
+  if (target >= 0) {
+    editor->cursor = target;
+    if (!(key->mod & VYR_MOD_SHIFT)) editor->anchor = target;
+  } else if (key->keycode == VYR_KEY_RETURN) {
+    Replace(editor, editor->anchor, at, "\n");
+  } else if (key->keycode == VYR_KEY_BACKSPACE) {
+    Replace(editor, selected ? editor->anchor : Before(editor, at), at, "");
+  } else if (key->keycode == VYR_KEY_DELETE) {
+    Replace(editor, selected ? editor->anchor : After(editor, at), at, "");
+  } else if (key->mod & VYR_MOD_CTRL) {
+    HandleCommand(editor, key->keycode);
   }
 }
 
@@ -129,56 +174,93 @@ static void HandleEvent(Editor *editor, const VYR_Event *event) {
       HandleKey(editor, &event->key);
       break;
     case VYR_EVENT_TEXT_INPUT:
-      Replace(editor, editor->cursor, editor->cursor, event->text.text);
+      Replace(editor, editor->anchor, editor->cursor, event->text.text);
       break;
     case VYR_EVENT_MOUSE_BUTTON_DOWN:
-      editor->cursor = PositionAt(editor, ((int)event->button.x - kMargin + kWidth / 2) / kWidth,
-                                  ((int)event->button.y - kMargin) / kHeight);
+      editor->cursor = editor->anchor =
+          PositionAt(editor, (int)event->button.x - kMargin, (int)event->button.y - kMargin + editor->scroll);
+      break;
+    case VYR_EVENT_MOUSE_MOTION:
+      if (event->motion.state)
+        editor->cursor =
+            PositionAt(editor, (int)event->motion.x - kMargin, (int)event->motion.y - kMargin + editor->scroll);
       break;
     default:
       break;
   }
 }
 
+static void DrawSelection(Editor *editor) {
+  int from = editor->cursor, to = editor->anchor, count = 0;
+  if (from == to) return;
+  Sort(&from, &to);
+  TTF_SubString **parts = TTF_GetTextSubStringsForRange(editor->text, from, to - from, &count);
+  VYR_SetRenderDrawColor(editor->renderer, 190, 215, 250, 255);
+  for (int i = 0; i < count; i++) {
+    const VYR_Rect *place = &parts[i]->rect;
+    const VYR_FRect shown = {(float)(place->x + kMargin), (float)(place->y + kMargin - editor->scroll), (float)place->w,
+                             (float)place->h};
+    VYR_RenderFillRect(editor->renderer, &shown);
+  }
+  VYR_FreeMemory(parts);
+}
+
 static void Draw(Editor *editor) {
+  int width, height;
+  VYR_GetRenderOutputSize(editor->renderer, &width, &height);
+  TTF_SetTextWrapWidth(editor->text, width > 2 * kMargin ? width - 2 * kMargin : 1);
+  const VYR_Rect place = CursorAt(editor, editor->cursor);
+  const int below = place.y + place.h + 2 * kMargin - height;
+  if (editor->scroll < below) editor->scroll = below;
+  if (editor->scroll > place.y) editor->scroll = place.y;
+
   VYR_SetRenderDrawColor(editor->renderer, 250, 248, 240, 255);
   VYR_RenderClear(editor->renderer);
-  VYR_SetRenderDrawColor(editor->renderer, 30, 30, 50, 255);
-  float y = kMargin;
-  for (const char *line = editor->text; line; y += kHeight) {
-    char shown[1024];
-    const char *end = strchr(line, '\n');
-    VYR_FormatString(shown, sizeof shown, "%.*s", end ? (int)(end - line) : (int)strlen(line), line);
-    VYR_RenderDebugText(editor->renderer, kMargin, y, shown);
-    line = end ? end + 1 : NULL;
-  }
-  const VYR_Point place = PlaceOf(editor, editor->cursor);
-  const VYR_FRect cursor = {(float)(kMargin + place.x * kWidth - 1), (float)(kMargin + place.y * kHeight - 2), 2,
-                            kHeight};
+  DrawSelection(editor);
+  TTF_DrawRendererText(editor->text, kMargin, (float)(kMargin - editor->scroll));
+  const VYR_FRect cursor = {(float)(place.x + kMargin - 1), (float)(place.y + kMargin - editor->scroll), 2,
+                            (float)place.h};
   VYR_SetRenderDrawColor(editor->renderer, 200, 40, 40, 255);
   VYR_RenderFillRect(editor->renderer, &cursor);
   VYR_RenderPresent(editor->renderer);
 }
 
-static bool Open(Editor *editor) {
+static bool OpenFonts(Editor *editor, const char *const *files, int count) {
+  for (int i = 0; i < count && editor->font_count < kMostFonts; i++) {
+    TTF_Font *font = TTF_OpenFont(files[i], 16);
+    if (!font) continue;
+    if (editor->font_count) TTF_AddFallbackFont(editor->fonts[0], font);
+    editor->fonts[editor->font_count++] = font;
+  }
+  return editor->font_count || VYR_SetError("there is no font: please name one");
+}
+
+static bool Open(Editor *editor, const char *const *fonts, int font_count) {
+  if (!TTF_Init() || !OpenFonts(editor, fonts, font_count)) return false;
   if (!VYR_CreateWindowAndRenderer("Notes", 480, 320, VYR_WINDOW_RESIZABLE, &editor->window, &editor->renderer))
     return false;
+  editor->engine = TTF_CreateRendererTextEngine(editor->renderer);
+  editor->text = editor->engine ? TTF_CreateText(editor->engine, editor->fonts[0], "", 0) : NULL;
+  if (!editor->text) return false;
+  TTF_SetTextColor(editor->text, 30, 30, 50, 255);
+  TTF_SetTextWrapWhitespaceVisible(editor->text, true);
+
   char *folder = VYR_GetPrefPath(NULL, "Notes");
   if (!folder || VYR_FormatAllocString(&editor->path, "%snotes.txt", folder) < 0) return false;
   VYR_FreeMemory(folder);
-  size_t size;
-  char *former = VYR_LoadFile(editor->path, &size);
+  char *former = VYR_LoadFile(editor->path, NULL);
   if (!former && VYR_GetPathInfo(editor->path, NULL)) return false; /* at first there is none */
-  if (size >= sizeof editor->text) return VYR_SetError("%s is too long", editor->path);
   if (former) Replace(editor, 0, 0, former);
   VYR_FreeMemory(former);
   SetChanged(editor, false);
   return VYR_StartTextInput(editor->window);
 }
 
-int main(void) {
+int main(int argc, char *argv[]) {
   static Editor editor = {.running = true};
-  if (!VYR_Init(VYR_INIT_VIDEO) || !Open(&editor)) {
+  const bool named = argc > 1;
+  const char *const *fonts = named ? (const char *const *)argv + 1 : kFonts;
+  if (!VYR_Init(VYR_INIT_VIDEO) || !Open(&editor, fonts, named ? argc - 1 : (int)(sizeof kFonts / sizeof *kFonts))) {
     VYR_LogError(0, "Notes can't start: %s", VYR_GetError());
     VYR_Quit();
     return 1;
@@ -189,6 +271,9 @@ int main(void) {
     for (bool more = VYR_WaitEvent(&event); more && editor.running; more = VYR_PollEvent(&event))
       HandleEvent(&editor, &event);
   }
+  TTF_DestroyText(editor.text);
+  TTF_DestroyRendererTextEngine(editor.engine);
+  TTF_Quit();
   VYR_FreeMemory(editor.path);
   VYR_DestroyRenderer(editor.renderer);
   VYR_DestroyWindow(editor.window);

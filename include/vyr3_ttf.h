@@ -67,7 +67,7 @@ bool TTF_AddFallbackFont(TTF_Font *font, TTF_Font *fallback);
 void TTF_RemoveFallbackFont(TTF_Font *font, TTF_Font *fallback);
 void TTF_ClearFallbackFonts(TTF_Font *font);
 
-/* In points. Fonts made of pixels take the nearest of their sizes. */
+/* In points. In fonts made of pixels it picks one of their sizes instead: 1 is the second, and so on to the last. */
 bool TTF_SetFontSize(TTF_Font *font, float ptsize);
 bool TTF_SetFontSizeDPI(TTF_Font *font, float ptsize, int hdpi, int vdpi);
 float TTF_GetFontSize(TTF_Font *font);
@@ -82,7 +82,8 @@ typedef uint32_t TTF_FontStyleFlags;
 void TTF_SetFontStyle(TTF_Font *font, TTF_FontStyleFlags style);
 TTF_FontStyleFlags TTF_GetFontStyle(const TTF_Font *font);
 
-/* Draws glyphs thicker by so many pixels on each side, as a backdrop for the same text without; 0: not. */
+/* Draws the edges of glyphs alone, as lines that reach so many pixels to each side: a backdrop for the same text
+   without. 0: not. */
 bool TTF_SetFontOutline(TTF_Font *font, int outline);
 int TTF_GetFontOutline(const TTF_Font *font);
 
@@ -215,7 +216,8 @@ typedef struct TTF_Text {
   TTF_TextState *internal;
 } TTF_Text;
 
-/* What draws texts. Applications may fill in one of their own: version is the record's size. */
+/* What draws texts. Applications may fill in one of their own, with VYR_INIT_INTERFACE() first: see
+   <vyr3_ttf/engine.h>. */
 typedef struct TTF_TextEngine {
   uint32_t version;
   void *userdata;
@@ -239,6 +241,15 @@ void TTF_DestroyRendererTextEngine(TTF_TextEngine *engine);
 
 /* Which way round triangles go. */
 typedef enum TTF_Winding { TTF_WINDING_INVALID = -1, TTF_WINDING_CLOCKWISE, TTF_WINDING_COUNTER_CLOCKWISE } TTF_Winding;
+
+/* For OpenGL. There is no such engine: creating one fails, and the others refuse whatever they get. */
+typedef struct TTF_GLDrawSequence TTF_GLDrawSequence;
+TTF_TextEngine *TTF_CreateGLTextEngine(void);
+TTF_TextEngine *TTF_CreateGLTextEngineWithProperties(VYR_PropertiesID props);
+TTF_GLDrawSequence *TTF_GetGLTextDrawData(TTF_Text *text);
+void TTF_DestroyGLTextEngine(TTF_TextEngine *engine);
+void TTF_SetGLTextEngineWinding(TTF_TextEngine *engine, TTF_Winding winding);
+TTF_Winding TTF_GetGLTextEngineWinding(const TTF_TextEngine *engine);
 
 /* A new text, or NULL with an error. engine and font may be NULL, and follow later. */
 TTF_Text *TTF_CreateText(TTF_TextEngine *engine, TTF_Font *font, const char *text, size_t length);

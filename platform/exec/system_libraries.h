@@ -37,6 +37,8 @@ inline SystemLibrary system_libraries[] = {
     {"asl.library", 51},
     {"threadpool.library", 53},
     {"dynload.library", 51},
+    {"freetype.library", 59},
+    {"harfbuzz.library", 67},
 #ifdef HAVE_LIBPNG
     {"png.library", 51},
 #endif

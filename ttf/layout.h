@@ -1,0 +1,83 @@
+// Where the glyphs of a line are, how large it is, and where lines break. One thread a font. Positions and advances
+// count 64ths of a pixel (26.6); boxes and extents are in pixels.
+#pragma once
+#include <vyr3_ttf.h>
+
+#include "base/list.h"
+
+// The box of a glyph's image: its left and top edges from the pen, top counted upwards.
+struct GlyphBox {
+  int left, top, width, rows;
+};
+
+struct TTF_GlyphPosition {
+  TTF_Font *font;  // whose glyph it is: the font of the line, or one that it falls back on
+  uint32_t index;
+  GlyphBox box;
+  int x_offset, y_offset, x_advance, y_advance;
+  int x, y;         // of the pen, from the line's corner
+  int cluster;      // the glyph stands for the bytes of the text from here
+  int cluster_end;  // to here
+};
+
+// The glyphs of a line from left to right, or from top to bottom.
+struct TTF_GlyphPositions {
+  List<TTF_GlyphPosition> glyphs;
+  int x_advance = 0, y_advance = 0;  // of all
+  int clusters = 0;                  // how often the cluster changes, the first one counted
+};
+
+// A string to lay out, in bytes; 0 is an empty one. Direction and script may be 0: the text then says them itself.
+struct TextRun {
+  TTF_Font *font;
+  const char *text;
+  int length;
+  TTF_Direction direction;
+  uint32_t script;
+};
+
+// Null with an error. It stays as it is until the font has laid out eight other strings, or changes.
+const TTF_GlyphPositions *TTF_LayoutText(const TextRun &run);
+
+struct TextExtent {
+  int width, height;
+  int x, y;                          // what to add to the glyphs' positions, so that all are inside
+  const TTF_GlyphPositions *layout;  // as TTF_LayoutText gives it
+};
+
+// Images of distances have a margin around the glyph. Kept, it belongs to the line; cut, the line is as large as with
+// other glyphs. Text objects cut it.
+enum class Margin { kCut, kKept };
+
+// Checks library, font and text, too. False with an error.
+bool TTF_GetTextExtent(const TextRun &run, Margin margin, TextExtent *extent);
+
+struct TTF_TextLine {
+  const char *start;  // in the wrapped string
+  int length;
+};
+struct Wrapping {
+  int first_x;  // where the first line begins
+  int width;    // 0: lines end at line feeds only
+  bool trim;    // leaves out the blanks where lines were broken
+  Margin margin;
+};
+struct WrappedText {
+  List<TTF_TextLine> lines;
+  int width = 0, height = 0;
+};
+// False with an error, also when the whole text is 0 pixels wide.
+bool TTF_WrapText(const TextRun &run, const Wrapping &wrapping, WrappedText *wrapped);
+
+// What a font has laid out last. Only TTF_LayoutText reads it.
+struct LayoutCache {
+  struct Entry {
+    TTF_Direction direction;
+    uint32_t script;
+    List<char> text;
+    bool valid = false;
+    TTF_GlyphPositions positions;
+  };
+  Entry entries[8];
+  unsigned next = 0;
+};

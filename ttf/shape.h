@@ -1,0 +1,7 @@
+// From a string to glyphs. One thread a font.
+#pragma once
+#include "layout.h"
+
+// Fills glyphs with those of a string, without places; what the font lacks comes from its fallbacks. False with an
+// error.
+bool TTF_ShapeText(const TextRun &run, List<TTF_GlyphPosition> *glyphs);

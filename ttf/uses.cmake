@@ -1,0 +1,2 @@
+vyr_package(FREETYPE freetype2 REQUIRED)
+vyr_package(HARFBUZZ harfbuzz REQUIRED)
