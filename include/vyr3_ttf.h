@@ -8,6 +8,7 @@
 #include <stdbool.h>
 #include <stddef.h>
 #include <stdint.h>
+#include <vyr3/gpu.h>
 #include <vyr3/iostream.h>
 #include <vyr3/properties.h>
 #include <vyr3/render.h>
@@ -241,6 +242,29 @@ void TTF_DestroyRendererTextEngine(TTF_TextEngine *engine);
 
 /* Which way round triangles go. */
 typedef enum TTF_Winding { TTF_WINDING_INVALID = -1, TTF_WINDING_CLOCKWISE, TTF_WINDING_COUNTER_CLOCKWISE } TTF_Winding;
+
+/* For graphics hardware. It keeps the glyphs in textures, and tells what to draw; the application does that with its
+   own pipeline, in the text's colour. Corners count from the text's left top, upwards. */
+#define TTF_PROP_GPU_TEXT_ENGINE_DEVICE_POINTER "VYR_ttf.gpu_text_engine.create.device"
+#define TTF_PROP_GPU_TEXT_ENGINE_ATLAS_TEXTURE_SIZE_NUMBER \
+  "VYR_ttf.gpu_text_engine.create.atlas_texture_size" /* 1024 unless set */
+typedef struct TTF_GPUDrawSequence {
+  VYR_GPUTexture *atlas_texture; /* NULL for rectangles in the text's colour */
+  VYR_FPoint *xy, *uv;           /* corners, four for each glyph, and where they lie in the texture */
+  int num_vertices;
+  int *indices; /* of the corners; three make a triangle */
+  int num_indices;
+  TTF_ImageType image_type;
+  struct TTF_GPUDrawSequence *next; /* or NULL */
+} TTF_GPUDrawSequence;
+TTF_TextEngine *TTF_CreateGPUTextEngine(VYR_GPUDevice *device);
+TTF_TextEngine *TTF_CreateGPUTextEngineWithProperties(VYR_PropertiesID props);
+/* Valid until the text changes. NULL when there is nothing to draw, or with an error. */
+TTF_GPUDrawSequence *TTF_GetGPUTextDrawData(TTF_Text *text);
+void TTF_DestroyGPUTextEngine(TTF_TextEngine *engine);
+/* For texts that are laid out from now on; clockwise at first. */
+void TTF_SetGPUTextEngineWinding(TTF_TextEngine *engine, TTF_Winding winding);
+TTF_Winding TTF_GetGPUTextEngineWinding(const TTF_TextEngine *engine);
 
 /* For OpenGL. There is no such engine: creating one fails, and the others refuse whatever they get. */
 typedef struct TTF_GLDrawSequence TTF_GLDrawSequence;

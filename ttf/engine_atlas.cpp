@@ -177,6 +177,7 @@ static void FreeText(AtlasEngine *engine, AtlasText *made) {
   for (int i = 0; i < made->count; ++i) {
     if (made->quads[i].glyph) Release(engine, made->quads[i].glyph);
   }
+  VYR_FreeMemory(made->drawing);
   VYR_FreeMemory(made);
 }
 

@@ -44,6 +44,7 @@ struct AtlasText {
   AtlasText *previous, *next;  // of the same engine
   int count;
   AtlasQuad *quads;  // behind this record
+  void *drawing;     // what the engine made of them, in one block of memory; may be null
 };
 
 // One engine's textures; owner is its AtlasEngine::owner. Those that fail set an error.

@@ -425,6 +425,7 @@ TEST_F(Joystick, RefusesMoreThanEventsCanNumber) {
   EXPECT_EQ(VYR_AttachVirtualJoystick(&desc), 0u);
   desc.nbuttons = 255;
   EXPECT_NE(VYR_AttachVirtualJoystick(&desc), 0u);
+  VYR_Quit();  // cleans up the devices while the player is there
 }
 
 // Devices that detach themselves in their callback, and watchers that close what is being updated.

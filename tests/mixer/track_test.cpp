@@ -129,6 +129,7 @@ TEST_F(Tracks, LetOthersPlayWhileTheirFileIsSlow) {
   meanwhile(first, [&] { return MIX_SetTrackPlaybackPosition(track, 500); });
   meanwhile(first, [&] { return MIX_PlayTrack(track, 0); });
   meanwhile(next, [&] { return MIX_SetTrackRawIOStream(track, next.Open(), &spec, true); });
+  MIX_DestroyTrack(track);  // before its files go
 }
 
 TEST_F(Tracks, PlayWhereTheyArePlaced) {
