@@ -17,6 +17,11 @@ class GPUTexts : public testing::Test {
     for (auto &[buffer, bytes] : gpu::memory) delete static_cast<char *>(buffer);
     gpu::memory.clear();
   }
+  static VYR_GPUDevice MakeDevice() {
+    VYR_GPUDevice device = gpu::MakeDevice(true);
+    device.submit = [](VYR_GPUCommandBuffer *commands) { return delete commands, true; };
+    return device;
+  }
   TTF_TextEngine *Create(int64_t size) {
     VYR_PropertiesID props = VYR_CreateProperties();
     VYR_SetPointerProperty(props, TTF_PROP_GPU_TEXT_ENGINE_DEVICE_POINTER, &device_);
@@ -29,7 +34,7 @@ class GPUTexts : public testing::Test {
   FontLibrary library_;
   BlockFont file_{u"abc"};
   TTF_Font *font_ = file_.Open();
-  VYR_GPUDevice device_ = gpu::MakeDevice(true);
+  VYR_GPUDevice device_ = MakeDevice();
   TTF_TextEngine *engine_ = Create(64);
   TTF_Text *text_ = TTF_CreateText(engine_, font_, "ab a", 0);
 };
