@@ -1,10 +1,11 @@
-/* Notes: a small editor for all languages. It keeps its text in the user's settings, and asks before it forgets
-   changes.
+/* Notes: a small editor for all languages. It asks before it forgets changes. Until another file is opened it keeps its
+   text in the user's settings.
 
      notes [FONT...]     the first font writes, the others have what it lacks
 
-   The mouse, or the cursor keys with Shift, select. Control with S saves, with A selects all, with + and - changes the
-   size of the letters. */
+   The mouse, or the cursor keys with Shift, select; the middle button pastes what was selected last. With Control:
+   X, C and V cut, copy and paste, A selects all, O opens a file, S saves it, with Shift under another name, + and -
+   change the size of the letters. */
 #include <string.h>
 #include <vyr3/VYR_main.h>
 #include <vyr3/vyr3.h>
@@ -32,6 +33,7 @@ typedef struct Editor {
   int cursor, anchor; /* in bytes; what lies between them is selected */
   int scroll;         /* how many pixels are above the window */
   bool changed, running;
+  VYR_EventType opened, named; /* what dialogs answer */
 } Editor;
 
 static void SetChanged(Editor *editor, bool changed) {
@@ -105,7 +107,18 @@ static bool Save(Editor *editor) {
   return true;
 }
 
-static void Close(Editor *editor) {
+/* Dialogs answer on a thread of their own: the path comes as an event. */
+static void TakeAnswer(void *type, const char *const *files, int filter) {
+  VYR_Event event = {0};
+  (void)filter;
+  if (!files || !*files) return; /* no dialog, or cancelled */
+  event.type = (VYR_EventType)(uintptr_t)type;
+  event.user.data1 = VYR_DuplicateString(*files);
+  if (event.user.data1 && !VYR_PushEvent(&event)) VYR_FreeMemory(event.user.data1);
+}
+
+/* False when the user doesn't want to lose the changes. */
+static bool MayForget(Editor *editor) {
   enum { kCancel, kSave, kForget };
   const VYR_MessageBoxButtonData buttons[] = {{VYR_MESSAGEBOX_BUTTON_RETURNKEY_DEFAULT, kSave, "Save"},
                                               {0, kForget, "Don't save"},
@@ -113,11 +126,59 @@ static void Close(Editor *editor) {
   const VYR_MessageBoxData box = {VYR_MESSAGEBOX_WARNING, editor->window, "Notes", "Save changes?", 3, buttons, NULL};
   int answer = kForget;
   if (editor->changed && !VYR_ShowMessageBox(&box, &answer)) answer = kSave;
-  editor->running = answer == kCancel || (answer == kSave && !Save(editor));
+  return answer == kForget || (answer == kSave && Save(editor));
 }
 
-static void HandleCommand(Editor *editor, VYR_Keycode key) {
-  if (key == 's') Save(editor);
+static void OpenFile(Editor *editor, char *path) {
+  size_t size;
+  char *text = VYR_LoadFile(path, &size);
+  if (!text || strlen(text) != size) {
+    VYR_ShowSimpleMessageBox(VYR_MESSAGEBOX_ERROR, "Notes", text ? "This file is no text." : VYR_GetError(),
+                             editor->window);
+    VYR_FreeMemory(path);
+  } else {
+    Replace(editor, 0, Length(editor), text);
+    editor->cursor = editor->anchor = 0;
+    VYR_FreeMemory(editor->path);
+    editor->path = path;
+    SetChanged(editor, false);
+  }
+  VYR_FreeMemory(text);
+}
+
+static void SaveAs(Editor *editor, char *path) {
+  char *former = editor->path;
+  editor->path = path;
+  if (!Save(editor)) editor->path = former, former = path;
+  VYR_FreeMemory(former);
+}
+
+/* What is selected, or NULL without memory. Free it. */
+static char *Selected(const Editor *editor) {
+  int from = editor->cursor, to = editor->anchor;
+  Sort(&from, &to);
+  return VYR_DuplicateStringBounded(editor->text->text ? editor->text->text + from : "", (size_t)(to - from));
+}
+
+static void Copy(Editor *editor, bool cut) {
+  char *text = Selected(editor);
+  if (text && *text && VYR_SetClipboardText(text) && cut) Replace(editor, editor->anchor, editor->cursor, "");
+  VYR_FreeMemory(text);
+}
+
+static void Paste(Editor *editor, char *text) {
+  if (text && *text) Replace(editor, editor->anchor, editor->cursor, text);
+  VYR_FreeMemory(text);
+}
+
+static void HandleCommand(Editor *editor, VYR_Keycode key, bool shift) {
+  if (key == 's' && !shift) Save(editor);
+  if (key == 's' && shift)
+    VYR_ShowSaveFileDialog(TakeAnswer, (void *)(uintptr_t)editor->named, editor->window, NULL, 0, editor->path);
+  if (key == 'o' && MayForget(editor))
+    VYR_ShowOpenFileDialog(TakeAnswer, (void *)(uintptr_t)editor->opened, editor->window, NULL, 0, editor->path, false);
+  if (key == 'c' || key == 'x') Copy(editor, key == 'x');
+  if (key == 'v') Paste(editor, VYR_GetClipboardText());
   if (key == 'a') editor->anchor = 0, editor->cursor = Length(editor);
   if (key == '+' || key == '=') Zoom(editor, 1.25f);
   if (key == '-') Zoom(editor, 0.8f);
@@ -161,14 +222,14 @@ static void HandleKey(Editor *editor, const VYR_KeyboardEvent *key) {
   } else if (key->keycode == VYR_KEY_DELETE) {
     Replace(editor, selected ? editor->anchor : After(editor, at), at, "");
   } else if (key->mod & VYR_MOD_CTRL) {
-    HandleCommand(editor, key->keycode);
+    HandleCommand(editor, key->keycode, key->mod & VYR_MOD_SHIFT);
   }
 }
 
 static void HandleEvent(Editor *editor, const VYR_Event *event) {
   switch (event->type) {
     case VYR_EVENT_QUIT:
-      Close(editor);
+      editor->running = !MayForget(editor);
       break;
     case VYR_EVENT_KEY_DOWN:
       HandleKey(editor, &event->key);
@@ -179,6 +240,14 @@ static void HandleEvent(Editor *editor, const VYR_Event *event) {
     case VYR_EVENT_MOUSE_BUTTON_DOWN:
       editor->cursor = editor->anchor =
           PositionAt(editor, (int)event->button.x - kMargin, (int)event->button.y - kMargin + editor->scroll);
+      if (event->button.button == VYR_BUTTON_MIDDLE) Paste(editor, VYR_GetPrimarySelectionText());
+      break;
+    case VYR_EVENT_MOUSE_BUTTON_UP:
+      if (editor->cursor != editor->anchor) {
+        char *text = Selected(editor);
+        VYR_SetPrimarySelectionText(text);
+        VYR_FreeMemory(text);
+      }
       break;
     case VYR_EVENT_MOUSE_MOTION:
       if (event->motion.state)
@@ -186,6 +255,8 @@ static void HandleEvent(Editor *editor, const VYR_Event *event) {
             PositionAt(editor, (int)event->motion.x - kMargin, (int)event->motion.y - kMargin + editor->scroll);
       break;
     default:
+      if (event->type == editor->opened) OpenFile(editor, event->user.data1);
+      if (event->type == editor->named) SaveAs(editor, event->user.data1);
       break;
   }
 }
@@ -244,6 +315,8 @@ static bool Open(Editor *editor, const char *const *fonts, int font_count) {
   if (!editor->text) return false;
   TTF_SetTextColor(editor->text, 30, 30, 50, 255);
   TTF_SetTextWrapWhitespaceVisible(editor->text, true);
+  editor->opened = VYR_RegisterEvents(2);
+  editor->named = editor->opened + 1;
 
   char *folder = VYR_GetPrefPath(NULL, "Notes");
   if (!folder || VYR_FormatAllocString(&editor->path, "%snotes.txt", folder) < 0) return false;

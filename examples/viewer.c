@@ -1,6 +1,7 @@
 /* Shows a picture, and the others of its folder. Animations play, again and again.
 
-   Left and right: the one before or after. Wheel: closer or farther, at the pointer. F: full screen. Escape: leave. */
+   Left and right: the one before or after. Wheel: closer or farther, at the pointer. O: another file. F: full screen.
+   Escape: leave. */
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
@@ -18,7 +19,8 @@ typedef struct Viewer {
   char **files;                  /* names in the folder, sorted */
   int count, current;
   char folder[1024];
-  float zoom, x, y; /* where the picture's middle lies, seen from the window's, in pixels */
+  VYR_EventType opened; /* the user chose another file */
+  float zoom, x, y;     /* where the picture's middle lies, seen from the window's, in pixels */
 } Viewer;
 
 static int CompareNames(const void *a, const void *b) { return strcmp(*(char *const *)a, *(char *const *)b); }
@@ -29,6 +31,7 @@ static bool ListFolder(Viewer *viewer, const char *file) {
   int length = (int)(name - file), i;
   if (length >= (int)sizeof viewer->folder) return false;
   snprintf(viewer->folder, sizeof viewer->folder, "%.*s", length, file);
+  VYR_FreeMemory(viewer->files);
   viewer->files = VYR_GlobDirectory(length ? viewer->folder : ".", "*.*", 0, &viewer->count);
   if (!viewer->files) return false;
   qsort(viewer->files, (size_t)viewer->count, sizeof *viewer->files, CompareNames);
@@ -101,6 +104,26 @@ static void ShowNext(Viewer *viewer, int step) {
   }
 }
 
+/* The dialog answers on a thread of its own: the path comes as an event. */
+static void TakeAnswer(void *viewer, const char *const *files, int filter) {
+  VYR_Event event = {0};
+  (void)filter;
+  if (!files || !*files) return; /* no dialog, or cancelled */
+  event.type = ((Viewer *)viewer)->opened;
+  event.user.data1 = VYR_DuplicateString(*files);
+  if (event.user.data1 && !VYR_PushEvent(&event)) VYR_FreeMemory(event.user.data1);
+}
+static void AskForFile(Viewer *viewer) {
+  static const VYR_DialogFileFilter pictures = {
+      "Pictures", "png;jpg;jpeg;gif;webp;svg;bmp;tif;tiff;ico;tga;pcx;pnm;ppm;xpm;xcf;qoi"};
+  VYR_ShowOpenFileDialog(TakeAnswer, viewer, viewer->window, &pictures, 1, viewer->folder, false);
+}
+
+static void Open(Viewer *viewer, const char *file) {
+  if (!ListFolder(viewer, file) || !ShowFile(viewer, file))
+    VYR_ShowSimpleMessageBox(VYR_MESSAGEBOX_ERROR, file, VYR_GetError(), viewer->window);
+}
+
 static void Draw(Viewer *viewer) {
   VYR_SetRenderDrawColor(viewer->renderer, 32, 32, 36, 255);
   VYR_RenderClear(viewer->renderer);
@@ -132,6 +155,10 @@ static void Zoom(Viewer *viewer, const VYR_MouseWheelEvent *wheel) {
 static bool Answer(Viewer *viewer, const VYR_Event *event) {
   if (event->type == VYR_EVENT_QUIT) return false;
   if (event->type == VYR_EVENT_MOUSE_WHEEL) Zoom(viewer, &event->wheel);
+  if (event->type == viewer->opened) {
+    Open(viewer, event->user.data1);
+    VYR_FreeMemory(event->user.data1);
+  }
   if (event->type != VYR_EVENT_KEY_DOWN) return true;
   switch (event->key.keycode) {
     case VYR_KEY_ESCAPE:
@@ -141,6 +168,9 @@ static bool Answer(Viewer *viewer, const VYR_Event *event) {
       break;
     case VYR_KEY_LEFT:
       ShowNext(viewer, -1);
+      break;
+    case 'o':
+      AskForFile(viewer);
       break;
     case 'f':
       VYR_SetWindowFullscreen(viewer->window, !(VYR_GetWindowFlags(viewer->window) & VYR_WINDOW_FULLSCREEN));
@@ -154,12 +184,15 @@ static bool Answer(Viewer *viewer, const VYR_Event *event) {
 int main(int argc, char *argv[]) {
   static Viewer viewer;
   bool running = true;
-  if (argc != 2) return fprintf(stderr, "viewer PICTURE\n"), 1;
-  if (!VYR_Init(VYR_INIT_VIDEO) || !ListFolder(&viewer, argv[1]) ||
+  if (!VYR_Init(VYR_INIT_VIDEO) ||
       !VYR_CreateWindowAndRenderer("Viewer", 960, 640, VYR_WINDOW_RESIZABLE, &viewer.window, &viewer.renderer)) {
     return fprintf(stderr, "%s\n", VYR_GetError()), 1;
   }
-  if (!ShowFile(&viewer, argv[1])) fprintf(stderr, "%s: %s\n", argv[1], VYR_GetError());
+  viewer.opened = VYR_RegisterEvents(1);
+  if (argc > 1)
+    Open(&viewer, argv[1]);
+  else
+    AskForFile(&viewer);
   while (running) {
     VYR_Event event;
     uint64_t now = VYR_GetTicks();

@@ -1,5 +1,5 @@
-/* The clipboard, and the primary selection (what the middle mouse button pastes). Texts go to and from other programs;
-   all else stays in this one. The thread that started video. */
+/* The clipboard, and the primary selection (what the middle mouse button pastes). The clipboard's texts go to and from
+   other programs; all else stays in this one. The thread that started video. */
 #ifndef VYR_CLIPBOARD_H
 #define VYR_CLIPBOARD_H
 #include <stdbool.h>

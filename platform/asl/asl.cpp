@@ -89,7 +89,7 @@ class RequesterWindow {
   explicit RequesterWindow(Requester &requester)
       : wishes_(requester.wishes),
         parent_window_(requester.parent),
-        drawer_text_("", 300),
+        drawer_text_("", 200),
         file_text_(wishes_.file, 300),
         pattern_text_(wishes_.pattern, 300),
         drawer_label_("Drawer"),

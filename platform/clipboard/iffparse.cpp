@@ -56,10 +56,10 @@ int32_t ParseIFF(IFFHandle *iff, int32_t) {
   Parser *parser = Of(iff);
   while (parser->next + 8 <= parser->content.size()) {
     size_t head = parser->next, size = uint32_t(parser->Word(head + 4));
-    if (size > parser->content.size() - head - 8) return IFFERR_MANGLED;
+    if (size > INT32_MAX) return IFFERR_MANGLED;
     parser->next = head + 8 + size + size % 2;
     parser->place = head + 8;
-    parser->end = head + 8 + size;
+    parser->end = std::min(head + 8 + size, parser->content.size());  // reading tells when a chunk is cut short
     parser->chunk = {parser->Word(head), parser->form, int32_t(size)};
     auto stop = std::pair(parser->form, parser->chunk.id);
     if (std::find(parser->stops.begin(), parser->stops.end(), stop) != parser->stops.end()) return 0;
