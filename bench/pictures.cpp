@@ -14,6 +14,7 @@
 
 #include <cmath>
 #include <cstring>
+#include <memory>
 
 #include "bench.h"
 
@@ -132,8 +133,8 @@ int main() {
         image.version = PNG_IMAGE_VERSION;
         png_image_begin_read_from_memory(&image, png.data(), png.size());
         image.format = PNG_FORMAT_RGBA;
-        std::vector<uint8_t> out(kWidth * kHeight * 4);
-        png_image_finish_read(&image, nullptr, out.data(), 0, nullptr);
+        std::unique_ptr<uint8_t[]> out(new uint8_t[kWidth * kHeight * 4]);  // zeros would take time
+        png_image_finish_read(&image, nullptr, out.get(), 0, nullptr);
       },
       7);
   VYR_Surface *opaque = VYR_ConvertSurface(picture, VYR_PIXELFORMAT_RGB24);

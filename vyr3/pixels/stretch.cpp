@@ -79,6 +79,7 @@ class ColumnMemory {
       FindBetween(rest, columns);
     else
       FindNearest(rest, columns);
+    columns->doubled = rest.step == 32768 && rest.start < 32768;
     columns->pairs = columns->stride == 2 && (!linear || columns->share[0] == columns->share[columns->count - 1]);
     return first;
   }
@@ -107,7 +108,14 @@ class ColumnMemory {
   int capacity_, source_capacity_;
 };
 
+// Whether no sample needs a neighbour, as in a third of the size.
+static bool HitsPixels(const StretchAxis &axis) {
+  int64_t last = axis.start + (axis.count - 1) * axis.step;
+  return !(axis.step & 0xFFFF) && !(axis.start & 0xFFFF) && axis.start >= 0 && last < int64_t(axis.size) << 16;
+}
+
 void StretchRows(const StretchedRows &rows, int bytes, const StretchAxis &x, bool linear) {
+  linear = linear && !(HitsPixels(x) && HitsPixels(rows.y));
   StretchFunction stretch = linear ? LinearFunction(x.step) : NearestFunction(bytes);
   ColumnMemory memory(x, linear);
   Columns columns;

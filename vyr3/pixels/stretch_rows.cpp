@@ -108,6 +108,20 @@ WIDE static int CopyNear(const uint8_t *from, uint8_t *to, ptrdiff_t twin, const
   return i;
 }
 
+// Twice the size.
+WIDE static int CopyTwice(const uint8_t *from, uint8_t *to, ptrdiff_t twin, const Columns &columns) {
+  int i = 0;
+  for (; i + 16 <= columns.count; i += 16, from += 32) {
+    __m256i pixels = _mm256_permute4x64_epi64(Load(from), 0xD8);
+    __m256i first = _mm256_unpacklo_epi32(pixels, pixels), second = _mm256_unpackhi_epi32(pixels, pixels);
+    Store(to + i * 4, first);
+    Store(to + i * 4 + 32, second);
+    Store(to + i * 4 + twin, first);
+    Store(to + i * 4 + twin + 32, second);
+  }
+  return i;
+}
+
 // Half the size: the even ones of the first eight, the odd ones of the eight that begin with the last of those.
 WIDE static int CopyPairs(const uint8_t *from, uint8_t *to, const Columns &columns) {
   int i = 0;
@@ -152,7 +166,9 @@ WIDE static int CopySparse(const uint8_t *from, uint8_t *to, const Columns &colu
 WIDE static void CopyNearestWide(const StretchedRows &rows, const Columns &columns) {
   CopyEachRow(rows, size_t(columns.count) * 4, [&](const uint8_t *from, uint8_t *to, ptrdiff_t twin) WIDE {
     int i, twins = 0;
-    if (columns.spread < 8)
+    if (columns.doubled)
+      i = twins = CopyTwice(from, to, twin, columns);
+    else if (columns.spread < 8)
       i = twins = CopyNear(from, to, twin, columns);
     else if (columns.pairs)
       i = CopyPairs(from, to, columns);

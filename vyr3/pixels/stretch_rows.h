@@ -29,6 +29,7 @@ struct Columns {
   int room;         // source pixels that may be read
   int spread;       // eight samples in a row lie at most so many source pixels apart
   bool pairs;       // of every two source pixels one is taken, or the middle of both
+  bool doubled;     // each source pixel is taken twice
   int stride;       // from one to the next, or 0 when that varies
   uint32_t *place;  // for each the source pixel, or the left one of two
   uint32_t *share;  // and the share of the right one, out of 128

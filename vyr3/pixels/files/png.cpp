@@ -158,11 +158,16 @@ class PNGDecoder {
     data_.Reset();
 
     output_ = components_ + has_key_;
-    size_t row_size = size_t(width_) * output_, line_size = RowBytes(width_) + kFilterSlack;
+    size_t row_size = size_t(width_) * output_, line_size = std::max(RowBytes(width_) + kFilterSlack, row_size);
+    OwnedMemory<uint8_t> lines(static_cast<uint8_t *>(VYR_AllocateZeroedMemory(4, line_size)));
+    if (!lines) return false;
+    if (!interlaced_ && depth_ == 8 && !has_key_) {
+      if (!UnpackInPlace(raw.Get(), lines.Get())) return Corrupt();
+      pixels_.Reset(raw.Take());
+      return true;
+    }
     pixels_.Reset(static_cast<uint8_t *>(VYR_AllocateMemory(row_size * height_ + kFilterSlack)));
-    OwnedMemory<uint8_t> lines(static_cast<uint8_t *>(VYR_AllocateZeroedMemory(4, std::max(line_size, row_size))));
-    if (!pixels_ || !lines) return false;
-    line_size = std::max(line_size, row_size);
+    if (!pixels_) return false;
 
     const uint8_t *next = raw.Get();
     for (int i = 0; i < pass_count; ++i) {
@@ -192,19 +197,27 @@ class PNGDecoder {
     return width ? (RowBytes(width) + 1) * PassHeight(pass) : 0;
   }
 
+  // Rows that are stored as they are needed only move up by the bytes that name their filters.
+  bool UnpackInPlace(uint8_t *raw, const uint8_t *zeros) const {
+    size_t bytes = RowBytes(width_);
+    const uint8_t *prior = zeros, *next = raw;
+    for (uint32_t y = 0; y < height_; ++y, prior = raw, raw += bytes, next += bytes + 1) {
+      if (!UnfilterPNG(next[0], next + 1, prior, raw, bytes, components_)) return false;
+    }
+    return true;
+  }
+
   // lines: four lines; the first stays zero, as the row above the first one.
   bool UnpackPass(const Pass &pass, const uint8_t *raw, uint8_t *lines, size_t line_size) {
     uint32_t width = PassWidth(pass), height = PassHeight(pass);
     size_t bytes = RowBytes(width), row_size = size_t(width_) * output_;
     int unit = std::max(1, components_ * depth_ / 8);
-    bool direct = !interlaced_ && depth_ == 8 && !has_key_;
     const uint8_t *prior = lines;
     for (uint32_t y = 0; y < height; ++y, raw += bytes + 1) {
       uint8_t *row = pixels_.Get() + (size_t(pass.y) + size_t(y) * pass.step_y) * row_size;
-      uint8_t *line = direct ? row : lines + line_size * (1 + y % 2);
+      uint8_t *line = lines + line_size * (1 + y % 2);
       if (!UnfilterPNG(raw[0], raw + 1, prior, line, bytes, unit)) return false;
       prior = line;
-      if (direct) continue;
       if (!interlaced_) {
         Expand(line, row, width);
         continue;

@@ -68,6 +68,17 @@ void RestoreBytes(const uint8_t *in, const uint8_t *above, uint8_t *out, size_t 
   }
 }
 
+INLINE void RestoreUp(const uint8_t *in, const uint8_t *above, uint8_t *out, size_t bytes) {
+  size_t i = 0;
+  if constexpr (kHasVectors) {
+    for (; i + 32 <= bytes; i += 32) {
+      Bytes32 sum = LoadVector<Bytes32>(in + i) + LoadVector<Bytes32>(above + i);
+      memcpy(out + i, &sum, 32);
+    }
+  }
+  for (; i < bytes; ++i) out[i] = uint8_t(in[i] + above[i]);
+}
+
 template <class Filter>
 INLINE void Restore(const uint8_t *in, const uint8_t *above, uint8_t *out, size_t bytes, int unit) {
   if constexpr (kHasVectors) {
@@ -83,13 +94,13 @@ WIDE_VECTORS bool UnfilterPNG(int filter, const uint8_t *in, const uint8_t *abov
                               int unit) {
   switch (filter) {
     case 0:
-      memcpy(out, in, bytes);
+      memmove(out, in, bytes);
       return true;
     case 1:
       Restore<Sub>(in, above, out, bytes, unit);
       return true;
     case 2:
-      for (size_t i = 0; i < bytes; ++i) out[i] = uint8_t(in[i] + above[i]);
+      RestoreUp(in, above, out, bytes);
       return true;
     case 3:
       Restore<Average>(in, above, out, bytes, unit);
