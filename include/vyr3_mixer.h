@@ -34,6 +34,9 @@ int MIX_Version(void);
 bool MIX_Init(void);
 void MIX_Quit(void);
 
+/* MIDI songs need instruments. These variables of the environment name them when the mixer starts: TIMIDITY_SOUNDFONT a
+   SoundFont, TIMIDITY_CFG a list of patch files. */
+
 /* The kinds of files that can be played here, by name: "WAV", "FLAC", ... -1 and NULL with an error. */
 int MIX_GetNumAudioDecoders(void);
 const char *MIX_GetAudioDecoder(int index);

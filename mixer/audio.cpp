@@ -82,16 +82,24 @@ int64_t MIX_GetAudioDuration(MIX_Audio *audio) { return CheckAudio(audio) ? audi
 
 // ---- Times ----
 
+// value / from * to, whole all the way: floats lose a frame here and there.
+static int64_t Convert(int64_t value, int64_t from, int64_t to) {
+  int64_t whole, sum;
+  if (!CheckedMultiply(value / from, to, &whole) || !CheckedAdd(whole, value % from * to / from, &sum))
+    return INT64_MAX;
+  return sum;
+}
+
 int64_t MIX_MSToFrames(int sample_rate, int64_t ms) {
   if (sample_rate <= 0) return InvalidParameter("sample_rate"), -1;
   if (ms < 0) return InvalidParameter("ms"), -1;
-  return SaturateToInt<int64_t>(double(ms) / 1000 * sample_rate);
+  return Convert(ms, 1000, sample_rate);
 }
 
 int64_t MIX_FramesToMS(int sample_rate, int64_t frames) {
   if (sample_rate <= 0) return InvalidParameter("sample_rate"), -1;
   if (frames < 0) return InvalidParameter("frames"), -1;
-  return SaturateToInt<int64_t>(double(frames) / sample_rate * 1000);
+  return Convert(frames, sample_rate, 1000);
 }
 
 int64_t MIX_AudioMSToFrames(MIX_Audio *audio, int64_t ms) {

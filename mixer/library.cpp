@@ -3,6 +3,7 @@
 
 #include "codecs.h"
 #include "link/satellite.h"
+#include "room.h"
 
 extern const Vector kVectors[];
 
@@ -23,6 +24,7 @@ bool OpenOpener(LibraryBase *base) {
   return true;
 }
 void CloseOpener(LibraryBase *base) {
+  ForceQuit();  // of programs that don't
   CloseCodecs(static_cast<MixerBase *>(base));
   CloseMainLibrary();
 }

@@ -42,7 +42,8 @@ struct Paths {
 Paths &paths = *new Paths;  // libraries are closed while the program ends
 
 // The host's variables that programs see, beside all that begin with "VYR".
-constexpr const char *kHostVariables[] = {"DEBUG_INVOCATION", "LANG", "LC_ALL", "LC_CTYPE", "LC_MESSAGES"};
+constexpr const char *kHostVariables[] = {
+    "DEBUG_INVOCATION", "LANG", "LC_ALL", "LC_CTYPE", "LC_MESSAGES", "TIMIDITY_CFG", "TIMIDITY_SOUNDFONT"};
 
 bool IsForPrograms(const std::string &name) {
   return name.find('/') == name.npos &&
