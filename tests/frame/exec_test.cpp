@@ -106,12 +106,15 @@ TEST(Semaphores, ServeInTheOrderOfArrival) {
   std::vector<std::thread> threads;
   ObtainSemaphore(&semaphore);
   for (char name : {'a', 'b', 'c', 'd'}) {
+    std::atomic<bool> runs = false;
     threads.emplace_back([&, name] {
+      runs = true;
       ObtainSemaphore(&semaphore);
       order += name;
       ReleaseSemaphore(&semaphore);
     });
-    std::this_thread::sleep_for(20ms);
+    while (!runs) std::this_thread::yield();
+    std::this_thread::sleep_for(50ms);  // until it waits, on a busy machine, too
   }
   ReleaseSemaphore(&semaphore);
   for (auto &thread : threads) thread.join();
