@@ -6,6 +6,7 @@ vyr_package(VORBISFILE vorbisfile "no Ogg files")
 vyr_package(FREETYPE freetype2 REQUIRED)  # only its types
 target_link_options(morphos PRIVATE -Wl,--as-needed)
 vyr_opened(librsvg-2.so.2 "some coloured glyphs in one colour")
+vyr_opened(libOSMesa.so.8 "no OpenGL")
 vyr_opened(libX11.so.6 "no windows on the desktop")
 vyr_opened(libXext.so.6 "slower windows on the desktop")
 vyr_opened(libxkbcommon.so.0 "no composed characters")

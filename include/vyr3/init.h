@@ -25,7 +25,7 @@ extern "C" {
 #define VYR_PROP_APP_METADATA_TYPE "VYR.app.metadata.type"
 
 typedef void (*VYR_ExitHook)(int status);
-typedef void (*VYR_ContextSetup)(void *tinygl);
+typedef int (*VYR_ContextSetup)(void *tinygl); /* returns the level of the interface */
 
 /* Starts subsystems, or adds one reference to each that runs; false with an error and nothing started. */
 bool VYR_Init(uint32_t flags);

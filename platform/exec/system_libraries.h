@@ -5,6 +5,7 @@
 
 inline namespace morphos {
 bool HasFluidSynth();
+bool HasTinyGL();
 
 struct SystemLibrary : Library {
   SystemLibrary(const char *called, uint16_t its_version, uint16_t its_revision = 0, bool (*look)() = nullptr)
@@ -52,5 +53,6 @@ inline SystemLibrary system_libraries[] = {
     {"tiff.library", 51},
 #endif
     {"fluidsynth.library", 2, 602, HasFluidSynth},
+    {"tinygl.library", 53, 11, HasTinyGL},
 };
 }  // namespace morphos

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <iterator>
+#include <vector>
 
 // A surface with a renderer.
 struct Canvas {
@@ -169,10 +170,71 @@ inline void DrawScene(VYR_Renderer *renderer) {
   VYR_DestroyTexture(sprite);
 }
 
-// How many pixels of a picture are not as the scene should look; those that are off by at most tolerance count as
-// right.
-inline int CountWrongPixels(VYR_Surface *picture, int tolerance = 0) {
-  VYR_Surface *expected = VYR_LoadPNG("render/files/scene.png");
+// A film's frame, in which brightness grows to the right and colours change downwards.
+inline VYR_Texture *CreateFrame(VYR_Renderer *renderer, VYR_PixelFormat format, int w, int h) {
+  VYR_Texture *texture = VYR_CreateTexture(renderer, format, VYR_TEXTUREACCESS_STREAMING, w, h);
+  int cw = (w + 1) / 2, ch = (h + 1) / 2;
+  std::vector<uint8_t> y(size_t(w * h)), u(size_t(cw * ch)), v(u.size()), uv;
+  for (int i = 0; i < w * h; ++i) y[size_t(i)] = uint8_t(40 + 160 * (i % w) / w);
+  for (int i = 0; i < cw * ch; ++i) {
+    u[size_t(i)] = uint8_t(80 + 100 * (i / cw) / ch);
+    v[size_t(i)] = uint8_t(190 - 130 * (i / cw) / ch);
+    uv.push_back(format == VYR_PIXELFORMAT_NV12 ? u[size_t(i)] : v[size_t(i)]);
+    uv.push_back(format == VYR_PIXELFORMAT_NV12 ? v[size_t(i)] : u[size_t(i)]);
+  }
+  bool pairs = format == VYR_PIXELFORMAT_NV12 || format == VYR_PIXELFORMAT_NV21;
+  EXPECT_TRUE(pairs ? VYR_UpdateNVTexture(texture, nullptr, y.data(), w, uv.data(), 2 * cw)
+                    : VYR_UpdateYUVTexture(texture, nullptr, y.data(), w, u.data(), cw, v.data(), cw))
+      << VYR_GetError();
+  return texture;
+}
+
+// Rings in 16 colours, one of them transparent. Draws them as they are, and enlarged in each way.
+inline void DrawRings(VYR_Renderer *renderer, VYR_Palette *palette, float y) {
+  VYR_Texture *rings = VYR_CreateTexture(renderer, VYR_PIXELFORMAT_INDEX8, VYR_TEXTUREACCESS_STATIC, 24, 20);
+  uint8_t indexes[24 * 20];
+  for (int i = 0; i < 24 * 20; ++i) indexes[i] = uint8_t(std::hypot(i % 24 - 11.5, i / 24 - 9.5));
+  EXPECT_TRUE(VYR_SetTexturePalette(rings, palette)) << VYR_GetError();
+  EXPECT_TRUE(VYR_UpdateTexture(rings, nullptr, indexes, 24)) << VYR_GetError();
+  VYR_FRect place = {4, y, 24, 20};
+  VYR_SetTextureScaleMode(rings, VYR_SCALEMODE_NEAREST);
+  VYR_RenderTexture(renderer, rings, nullptr, &place);
+  place = {40, y, 72, 60};
+  VYR_RenderTexture(renderer, rings, nullptr, &place);
+  VYR_SetTextureScaleMode(rings, VYR_SCALEMODE_LINEAR);
+  place.x = 120;
+  VYR_RenderTexture(renderer, rings, nullptr, &place);
+  VYR_DestroyTexture(rings);
+}
+
+// A second picture, for drivers with formats of their own: video in planes and in pairs, and indexed textures.
+inline void DrawVideoAndPalettes(VYR_Renderer *renderer) {
+  VYR_SetRenderDrawColor(renderer, 24, 28, 36, 255);
+  VYR_RenderClear(renderer);
+  float x = 4;
+  for (VYR_PixelFormat format :
+       {VYR_PIXELFORMAT_IYUV, VYR_PIXELFORMAT_YV12, VYR_PIXELFORMAT_NV12, VYR_PIXELFORMAT_NV21}) {
+    VYR_Texture *frame = CreateFrame(renderer, format, 71, 49);
+    VYR_FRect place = {x, 4, 71, 49};
+    VYR_RenderTexture(renderer, frame, nullptr, &place);
+    VYR_DestroyTexture(frame);
+    x += 79;
+  }
+  VYR_Palette *palette = VYR_CreatePalette(16);
+  VYR_Color colors[16];
+  for (int round = 0; round < 2; ++round) {  // the second time in other colours
+    for (int i = 0; i < 16; ++i)
+      colors[i] = {uint8_t(i * 16), uint8_t(round ? 40 : 240 - i * 16), uint8_t(round * 200),
+                   uint8_t(i == 3 ? 0 : 255)};
+    VYR_SetPaletteColors(palette, colors, 0, 16);
+    DrawRings(renderer, palette, float(60 + 70 * round));
+  }
+  VYR_FlushRenderer(renderer);
+  VYR_DestroyPalette(palette);
+}
+
+// How many pixels differ between two pictures by more than tolerance.
+inline int CountDifferentPixels(VYR_Surface *picture, VYR_Surface *expected, int tolerance) {
   EXPECT_TRUE(expected && picture && picture->w == expected->w && picture->h == expected->h) << VYR_GetError();
   int wrong = 0;
   for (int y = 0; expected && picture && y < expected->h; ++y) {
@@ -183,6 +245,13 @@ inline int CountWrongPixels(VYR_Surface *picture, int tolerance = 0) {
       wrong += !right;
     }
   }
+  return wrong;
+}
+
+// The same for a picture of DrawScene.
+inline int CountWrongPixels(VYR_Surface *picture, int tolerance = 0) {
+  VYR_Surface *expected = VYR_LoadPNG("render/files/scene.png");
+  int wrong = CountDifferentPixels(picture, expected, tolerance);
   VYR_DestroySurface(expected);
   return wrong;
 }

@@ -137,6 +137,10 @@ static const char *NameOfOtherRenderer(VYR_Window *window) {
   return renderer && !renderer->driver->draws_window_surface ? renderer->name : nullptr;
 }
 
+static void Flush(VYR_Window *window) {
+  if (VYR_Renderer *renderer = VYR_GetWindowRenderer(window)) VYR_FlushRenderer(renderer);
+}
+
 const WindowRendering kWindowRendering = {
     .create_texture = VYR_CreateWindowTexture,
     .set_texture_vsync = VYR_SetWindowTextureVSync,
@@ -145,4 +149,5 @@ const WindowRendering kWindowRendering = {
     .destroy_texture = VYR_DestroyWindowTexture,
     .name_of_other_renderer = NameOfOtherRenderer,
     .end_renderer = VYR_DestroyRendererWithoutFreeing,
+    .flush = Flush,
 };

@@ -79,6 +79,7 @@ bool VYR_VideoInit(const char *driver) {
   }
   video->device = device;
   device->thread_id = VYR_GetCurrentThreadID();
+  VYR_GL_ResetAttributes();
   if (!StartDevice(device)) {
     ErrorKeeper error;
     VYR_VideoQuit();

@@ -84,5 +84,7 @@ struct WindowRendering {
   const char *(*name_of_other_renderer)(VYR_Window *window);
   // For a window that goes: the application still has to destroy the renderer, but can't use it any more.
   void (*end_renderer)(VYR_Renderer *renderer);
+  // After the window's graphics context has changed under its renderer, if it has one.
+  void (*flush)(VYR_Window *window);
 };
 extern const WindowRendering kWindowRendering;

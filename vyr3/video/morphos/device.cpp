@@ -162,6 +162,8 @@ static bool MOS_VideoInit(VYR_VideoDevice *device) {
   SetHintIfUnset("VYR_INVALID_PARAM_CHECKS", "1");
   LowerPriorityIfAsked();
   TakeRenderSettings();
+  // Where the processor has to do it all, OpenGL is there for those who ask, and the software renderer is faster.
+  if (!MOS_HasHardware3D(device)) VYR_SetHintWithPriority("VYR_RENDER_DRIVER", "software", VYR_HINT_DEFAULT);
   return true;
 }
 
@@ -209,6 +211,15 @@ static void InstallOperations(VYR_VideoDevice *device) {
   device->create_window_framebuffer = MOS_CreateWindowFramebuffer;
   device->update_window_framebuffer = MOS_UpdateWindowFramebuffer;
   device->destroy_window_framebuffer = MOS_DestroyWindowFramebuffer;
+  device->gl_load_library = MOS_GL_LoadLibrary;
+  device->gl_get_proc_address = MOS_GL_GetProcAddress;
+  device->gl_unload_library = MOS_GL_UnloadLibrary;
+  device->gl_create_context = MOS_GL_CreateContext;
+  device->gl_make_current = MOS_GL_MakeCurrent;
+  device->gl_set_swap_interval = MOS_GL_SetSwapInterval;
+  device->gl_get_swap_interval = MOS_GL_GetSwapInterval;
+  device->gl_swap_window = MOS_GL_SwapWindow;
+  device->gl_destroy_context = MOS_GL_DestroyContext;
   device->free_device = MOS_DeleteDevice;
 }
 

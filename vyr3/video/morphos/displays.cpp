@@ -70,6 +70,17 @@ static bool HasHardware3D(Object *monitor, Object *mode) {
   return answer == MSQ3D_HARDWARE;
 }
 
+bool MOS_HasHardware3D(const VYR_VideoDevice *device) {
+  for (int i = 0; i < device->num_displays; ++i) {
+    Object *monitor = DriverData(device->displays[i])->monitor;
+    Owner<Object *, FreeDisplayModeList> modes(GetDisplayModeList(monitor, nullptr));
+    for (Object **mode = modes.Get(); mode && *mode; ++mode) {
+      if (HasHardware3D(monitor, *mode)) return true;
+    }
+  }
+  return false;
+}
+
 void MOS_GetDisplayModes(VYR_VideoDevice *device, VYR_VideoDisplay *display) {
   MOS_DisplayData *data = DriverData(display);
   if (!data) return;
@@ -366,6 +377,7 @@ static bool MOS_CloseScreen(VYR_VideoDevice *device, const VYR_VideoDisplay *swi
   if (!screen) return true;
   VYR_VideoDisplay *display = MOS_FindCustomDisplay(device);
   MOS_TRACE("Trying to closing custom screen %p", static_cast<void *>(screen));
+  MOS_GL_DetachScreenContexts(device, screen);
   if (!CloseScreen(screen)) return MOS_TRACE("Screen has open window(s), cannot close"), false;
   driver->custom_screen = nullptr;
   driver->custom_screen_3d = false;

@@ -20,6 +20,7 @@ bool MOS_CreateWindowFramebuffer(VYR_VideoDevice *device, VYR_Window *window, VY
   if (!data) return VYR_SetError("Invalid window");
   if (const char *name = kWindowRendering.name_of_other_renderer(window))
     return VYR_SetError("Window already has a %s renderer", name);
+  if (data->glcontext) return VYR_SetError("Window has an OpenGL context");
   MOS_DestroyWindowFramebuffer(device, window);
   constexpr int kWidest = 0xFFF0 / 4;  // rows are counted in 16 bits where they are copied
   if (window->w > kWidest) return VYR_SetError("Window is too wide for a framebuffer");

@@ -19,7 +19,9 @@
 inline namespace morphos {
 struct AppIcon;
 struct AppWindow;
+struct BitMap;
 struct DiskObject;
+struct GLContext;
 struct VisualInfo;
 struct WorkbenchClient;
 }  // namespace morphos
@@ -93,6 +95,10 @@ struct MOS_WindowData {
   VisualInfo *visual_info;
   Menu *menu;
   struct MOS_Framebuffer *framebuffer;
+  GLContext *glcontext;
+  BitMap *gl_bitmap;       // that it draws into
+  Screen *gl_screen;       // or that it fills by itself
+  bool gl_direct_refused;  // it can't do the latter
   bool was_maximized;
   bool grab_wanted, grab_active;
   bool reopen;                // it was closed with its screen and shall open again with the next one
@@ -239,6 +245,7 @@ bool MOS_MovePointer(MOS_VideoData *driver, Screen *screen, float x, float y);
 bool MOS_InitModes(VYR_VideoDevice *device);
 void MOS_RefreshDisplays(VYR_VideoDevice *device);
 void MOS_FollowDesktopSize(VYR_VideoDevice *device);
+bool MOS_HasHardware3D(const VYR_VideoDevice *device);  // on any display
 bool MOS_OpenDisplay(VYR_VideoDevice *device);
 void MOS_CloseDisplay(VYR_VideoDevice *device, bool keep_notify);
 void MOS_LeaveCustomScreen(VYR_VideoDevice *device);  // back to the desktop, unless a full screen still needs it
@@ -256,6 +263,19 @@ bool MOS_CreateWindowFramebuffer(VYR_VideoDevice *device, VYR_Window *window, VY
                                  int *pitch);
 bool MOS_UpdateWindowFramebuffer(VYR_VideoDevice *device, VYR_Window *window, const VYR_Rect *rects, int count);
 void MOS_DestroyWindowFramebuffer(VYR_VideoDevice *device, VYR_Window *window);
+
+// opengl.cpp
+bool MOS_GL_LoadLibrary(VYR_VideoDevice *device, const char *path);
+void MOS_GL_UnloadLibrary(VYR_VideoDevice *device);
+VYR_FunctionPointer MOS_GL_GetProcAddress(VYR_VideoDevice *device, const char *name);
+VYR_GLContext MOS_GL_CreateContext(VYR_VideoDevice *device, VYR_Window *window);
+bool MOS_GL_MakeCurrent(VYR_VideoDevice *device, VYR_Window *window, VYR_GLContext context);
+bool MOS_GL_SetSwapInterval(VYR_VideoDevice *device, int interval);
+bool MOS_GL_GetSwapInterval(VYR_VideoDevice *device, int *interval);
+bool MOS_GL_SwapWindow(VYR_VideoDevice *device, VYR_Window *window);
+bool MOS_GL_DestroyContext(VYR_VideoDevice *device, VYR_GLContext context);
+void MOS_GL_DetachScreenContexts(VYR_VideoDevice *device, const Screen *screen);  // before it closes
+bool MOS_GL_ResizeContext(VYR_VideoDevice *device, VYR_Window *window);           // after its window changed
 
 // keys.cpp
 extern const uint8_t kRawKeyScancodes[0x72];

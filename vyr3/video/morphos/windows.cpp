@@ -193,6 +193,7 @@ void MOS_ReportGeometry(VYR_VideoDevice *device, VYR_Window *window) {
   if (display) VYR_GetDisplayBounds(display, &bounds);
   int x = bounds.x + win->LeftEdge, y = bounds.y + win->TopEdge;
   bool resized = inner.w != window->w || inner.h != window->h;
+  if (resized) MOS_GL_ResizeContext(device, window);
   VYR_SendWindowEvent(window, VYR_EVENT_WINDOW_DISPLAY_CHANGED, int(display), 0);
   VYR_SendWindowEvent(ref.Get(), VYR_EVENT_WINDOW_MOVED, x, y);
   VYR_SendWindowEvent(ref.Get(), VYR_EVENT_WINDOW_RESIZED, inner.w, inner.h);
@@ -349,6 +350,7 @@ void MOS_DestroyWindow(VYR_VideoDevice *device, VYR_Window *window) {
   MOS_TRACE_ENTRY();
   MOS_WindowData *data = DriverData(window);
   if (!data) return;
+  if (data->glcontext) MOS_GL_DestroyContext(device, data->glcontext);
   if (data->win && IsExternal(window)) {
     MOS_TRACE("Ignored for native window");
     MOS_ReleasePointerWindow(DriverData(device), data->win);

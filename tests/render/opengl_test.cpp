@@ -1,0 +1,117 @@
+// The OpenGL driver shows what the software driver shows, also where OpenGL can do less. Machines without one skip
+// this.
+#include <control.h>
+#include <control_tinygl.h>
+
+#include "scene.h"
+
+namespace {
+struct Variant {
+  const char *name;
+  OpenGLLimits limits;
+};
+const Variant kVariants[] = {
+    {"all", {}},
+    {"no programs", {nullptr, "GL_ARB_fragment_shader", 0}},
+    {"sides are powers of two",
+     {"1.5 Old", "GL_ARB_texture_non_power_of_two GL_ARB_texture_rectangle GL_EXT_texture_rectangle", 0}},
+    {"rectangles", {"1.5 Old", "GL_ARB_texture_non_power_of_two", 0}},
+    {"one texture unit, no BGRA", {"1.1 Older", "GL_EXT_bgra GL_ARB_texture_non_power_of_two", 1}},
+};
+
+class OpenGL : public testing::Test {
+ protected:
+  void SetUp() override {
+    ASSERT_TRUE(VYR_Init(VYR_INIT_VIDEO)) << VYR_GetError();
+    if (!VYR_GL_LoadLibrary(nullptr)) GTEST_SKIP() << VYR_GetError();
+    VYR_GL_SetAttribute(VYR_GL_CONTEXT_FLAGS, 1);
+  }
+  void TearDown() override {
+    Close();
+    LimitOpenGL({});
+    VYR_Quit();
+  }
+  void Open(const OpenGLLimits &limits = {}) {
+    Close();
+    LimitOpenGL(limits);
+    window_ = VYR_CreateWindow("OpenGL", 320, 200, VYR_WINDOW_RESIZABLE);
+    renderer_ = VYR_CreateRenderer(window_, "opengl");
+    ASSERT_TRUE(renderer_) << VYR_GetError();
+    EXPECT_STREQ(VYR_GetRendererName(renderer_), "opengl");
+  }
+  void Close() {
+    VYR_DestroyRenderer(renderer_);
+    if (window_) VYR_DestroyWindow(window_);
+    renderer_ = nullptr;
+    window_ = nullptr;
+  }
+  // What the driver drew, by hand or as the screen shows it.
+  VYR_Surface *Read() {
+    VYR_Surface *picture = VYR_RenderReadPixels(renderer_, nullptr);
+    EXPECT_TRUE(picture) << VYR_GetError();
+    if (const char *folder = getenv("SAVE_PICTURES"))
+      VYR_SavePNG(picture, (std::string(folder) + "/opengl" + std::to_string(++pictures_) + ".png").c_str());
+    return picture;
+  }
+
+  VYR_Window *window_ = nullptr;
+  VYR_Renderer *renderer_ = nullptr;
+  int pictures_ = 0;
+};
+constexpr int kPixels = 320 * 200;
+}  // namespace
+
+TEST_F(OpenGL, DrawsTheScene) {
+  for (const Variant &variant : kVariants) {
+    ASSERT_NO_FATAL_FAILURE(Open(variant.limits)) << variant.name;
+    VYR_ClearError();
+    DrawScene(renderer_);
+    VYR_Surface *picture = Read();
+    EXPECT_LT(CountWrongPixels(picture, 24), kPixels / 50) << variant.name;
+    EXPECT_STREQ(VYR_GetError(), "") << variant.name;
+    VYR_DestroySurface(picture);
+  }
+}
+
+TEST_F(OpenGL, DrawsVideoAndPalettes) {
+  Canvas canvas(320, 200);
+  DrawVideoAndPalettes(canvas.renderer);
+  for (const Variant &variant : kVariants) {
+    ASSERT_NO_FATAL_FAILURE(Open(variant.limits)) << variant.name;
+    VYR_ClearError();
+    DrawVideoAndPalettes(renderer_);
+    VYR_Surface *picture = Read();
+    EXPECT_LT(CountDifferentPixels(picture, canvas.surface, 24), kPixels / 50) << variant.name;
+    EXPECT_STREQ(VYR_GetError(), "") << variant.name;
+    VYR_DestroySurface(picture);
+  }
+}
+
+// The window is made anew, and its context with it.
+TEST_F(OpenGL, SurvivesItsWindow) {
+  ASSERT_NO_FATAL_FAILURE(Open());
+  for (int i = 0; i < 3; ++i) {
+    if (i == 1) VYR_SetWindowBordered(window_, false);
+    if (i == 2) VYR_SetWindowSize(window_, 500, 300), VYR_SyncWindow(window_), VYR_SetWindowSize(window_, 320, 200);
+    VYR_SyncWindow(window_);
+    DrawScene(renderer_);
+    VYR_Surface *picture = Read();
+    EXPECT_LT(CountWrongPixels(picture, 24), kPixels / 50) << i;
+    VYR_DestroySurface(picture);
+    EXPECT_TRUE(VYR_RenderPresent(renderer_)) << VYR_GetError();
+  }
+}
+
+TEST_F(OpenGL, DrawsManySpritesAtOnce) {
+  ASSERT_NO_FATAL_FAILURE(Open());
+  VYR_Texture *sprite = CreateSprite(renderer_);
+  VYR_FlushRenderer(renderer_);
+  const int before = CountDraws();
+  for (int i = 0; i < 1000; ++i) {
+    const VYR_FRect place = {float(i % 300), float(i % 180), 16, 16};
+    VYR_RenderTexture(renderer_, sprite, nullptr, &place);
+  }
+  for (int i = 0; i < 3; ++i) VYR_RenderLine(renderer_, 0, float(i), 9, float(i));
+  VYR_FlushRenderer(renderer_);
+  EXPECT_LE(CountDraws() - before, 3);
+}
