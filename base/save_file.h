@@ -21,7 +21,7 @@ inline VYR_IOStream *OpenBeside(const char *file, const posix::FileStatus &old, 
 }
 
 // Makes a file with write(stream), which returns false with an error. The file that it replaces stays as it is until
-// the new one is whole.
+// the new one is whole; where none was, none stays after a failure.
 template <class Write>
 bool SaveFile(const char *file, Write write) {
   posix::FileStatus old;
@@ -36,7 +36,10 @@ bool SaveFile(const char *file, Write write) {
   }
   bool saved = write(stream);
   saved = VYR_CloseIO(stream) && saved;
-  if (!beside) return saved;
+  if (!beside) {
+    if (!saved && !exists) posix::remove(file);
+    return saved;
+  }
   if (saved && (posix::chmod(beside.Get(), old.mode) || posix::rename(beside.Get(), file)))
     saved = VYR_SetError("Couldn't replace '%s'", file);
   if (!saved) posix::remove(beside.Get());

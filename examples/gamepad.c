@@ -54,6 +54,14 @@ static void DrawPad(VYR_Renderer *renderer, VYR_Gamepad *pad) {
   VYR_RenderDebugText(renderer, 20, 12, VYR_GetGamepadName(pad));
 }
 
+/* Any that is there, or NULL. */
+static VYR_Gamepad *OpenPad(void) {
+  VYR_JoystickID *ids = VYR_GetGamepads(NULL);
+  VYR_Gamepad *pad = ids && ids[0] ? VYR_OpenGamepad(ids[0]) : NULL;
+  VYR_FreeMemory(ids);
+  return pad;
+}
+
 int main(void) {
   VYR_Window *window;
   VYR_Renderer *renderer;
@@ -80,7 +88,7 @@ int main(void) {
       if (event.type == VYR_EVENT_GAMEPAD_ADDED && !pad) pad = VYR_OpenGamepad(event.device.which);
       if (event.type == VYR_EVENT_GAMEPAD_REMOVED && pad && VYR_GetGamepadID(pad) == event.device.which) {
         VYR_CloseGamepad(pad);
-        pad = NULL;
+        pad = OpenPad(); /* another may lie there */
       }
       if (event.type == VYR_EVENT_GAMEPAD_BUTTON_DOWN && event.joystick_button.button == VYR_GAMEPAD_BUTTON_SOUTH) {
         VYR_RumbleGamepad(pad, 0x8000, 0x8000, 200);

@@ -69,7 +69,7 @@ static void ShowNextFrame(Viewer *viewer) {
     StopPlaying(viewer);
     return;
   }
-  viewer->next_frame += duration ? duration : 10;
+  viewer->next_frame += duration ? duration : 100;        /* the file doesn't say */
   if (viewer->next_frame < now) viewer->next_frame = now; /* too late for this one: don't hurry after it */
 }
 
@@ -85,9 +85,8 @@ static bool ShowFile(Viewer *viewer, const char *file) {
   }
   StopPlaying(viewer);
   viewer->decoder = decoder;
-  viewer->next_frame = VYR_GetTicks() + duration;
+  viewer->next_frame = VYR_GetTicks() + (duration ? duration : 100);
   viewer->frames = 1;
-  if (!duration) StopPlaying(viewer); /* a single picture */
   viewer->zoom = 1, viewer->x = viewer->y = 0;
   VYR_SetWindowTitle(viewer->window, slash ? slash + 1 : file);
   return true;

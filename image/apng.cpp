@@ -57,7 +57,7 @@ static void ReadText(const uint8_t *data, size_t size, VYR_PropertiesID properti
                                               {"author", IMG_PROP_METADATA_AUTHOR},
                                               {"creation time", IMG_PROP_METADATA_CREATION_TIME}};
   const auto *name = reinterpret_cast<const char *>(data);
-  const size_t length = strnlen(name, size);
+  const size_t length = size ? strnlen(name, size) : 0;  // without data there is no name to look at
   if (length == size) return;
   List<char> text;
   text.Append(name + length + 1, size - length - 1);

@@ -26,7 +26,6 @@ struct File {
 };
 }  // namespace
 
-// The library multiplies colours by their alpha.
 static void DivideByAlpha(VYR_Surface *surface) {
   for (int y = 0; y < surface->h; ++y) {
     auto *row = reinterpret_cast<uint32_t *>(RowOf(surface, y));
@@ -47,7 +46,7 @@ static void DivideByAlpha(VYR_Surface *surface) {
 
 static bool Load(const TiffFunctions &tiff, VYR_IOStream *source, OwnedSurface &surface) {
   static constexpr char kProblem[] = "TIFF loading error";
-  uint32_t width = 0, height = 0, orientation = 1;
+  uint32_t width = 0, height = 0, orientation = 1, extra = TIFF_UNSPECIFIED;
   File file(tiff, source);
   if (!file.tiff || !tiff.get_field(file.tiff, TIFF_WIDTH, &width) ||
       !tiff.get_field(file.tiff, TIFF_LENGTH, &height) || !width || !height || width > INT32_MAX ||
@@ -55,6 +54,9 @@ static bool Load(const TiffFunctions &tiff, VYR_IOStream *source, OwnedSurface &
     return VYR_SetError(kProblem);
   }
   tiff.get_field(file.tiff, TIFF_ORIENTATION, &orientation);
+  tiff.get_field(file.tiff, TIFF_EXTRA_SAMPLE, &extra);
+  // The library would multiply colours by a separate alpha, and they would lose much of their exactness.
+  if (extra == TIFF_ALPHA && !tiff.set_extra_sample(file.tiff, TIFF_ALPHA_IN_COLORS)) return VYR_SetError(kProblem);
   const bool turned = orientation >= 5 && orientation <= 8;
   surface.Reset(VYR_CreateSurface(int(width), int(height), VYR_PIXELFORMAT_ABGR8888));
   if (!surface) return false;
@@ -62,7 +64,7 @@ static bool Load(const TiffFunctions &tiff, VYR_IOStream *source, OwnedSurface &
                                      turned ? TIFF_TOP_RIGHT : TIFF_TOP_LEFT)) {
     return VYR_SetError(kProblem);
   }
-  DivideByAlpha(surface.Get());
+  if (extra == TIFF_ALPHA_IN_COLORS) DivideByAlpha(surface.Get());
   if (turned) surface.Reset(VYR_RotateSurface(surface.Get(), orientation % 2 ? 270 : 90));
   return bool(surface);
 }

@@ -11,8 +11,10 @@
 #include "base/stream.h"
 #include "base/surface.h"
 #include "format.h"
+#include "picture.h"
 
 constexpr uint8_t kAnimatedFlag = 2;
+constexpr double kMostPixelsInAByte = 10000;  // a single colour needs next to nothing
 
 bool IsWEBP(VYR_IOStream *source, bool *animated) {
   char start[21] = {};
@@ -38,10 +40,12 @@ static VYR_Surface *LoadFirstFrame(VYR_IOStream *source) {
   return frame;
 }
 
-static VYR_Surface *Decode(const uint8_t *data, size_t size) {
+static VYR_Surface *Decode(VYR_IOStream *source, const uint8_t *data, size_t size) {
   WebPBitstreamFeatures features;
   if (WebPGetFeatures(data, size, &features) != VP8_STATUS_OK)
     return VYR_SetError("WebPGetFeatures has failed"), nullptr;
+  if (!CanHold(source, double(features.width) * features.height, kMostPixelsInAByte, kSparePixels))
+    return VYR_SetError("Failed to decode WEBP"), nullptr;
   OwnedSurface surface(VYR_CreateSurface(features.width, features.height,
                                          features.has_alpha ? VYR_PIXELFORMAT_RGBA32 : VYR_PIXELFORMAT_RGB24));
   if (!surface) return VYR_SetError("Failed to allocate VYR_Surface"), nullptr;
@@ -62,7 +66,7 @@ VYR_Surface *IMG_LoadWEBPFromStream(VYR_IOStream *source) {
   } else {
     size_t size;
     OwnedMemory<uint8_t> data(static_cast<uint8_t *>(VYR_LoadFileFromStream(source, &size, false)));
-    surface = data ? Decode(data.Get(), size) : nullptr;
+    surface = data ? Decode(source, data.Get(), size) : nullptr;
   }
   if (!surface) VYR_SeekIO(source, place, VYR_IO_SEEK_START);
   return surface;

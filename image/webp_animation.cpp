@@ -63,6 +63,7 @@ static bool ReadFrame(IMG_AnimationDecoder *decoder, AnimationFrame *next) {
   } else if (!WebPDemuxNextFrame(&frame)) {
     return true;
   }
+  if (!IMG_CheckFrameSize(decoder, frame.width, frame.height)) return false;
   OwnedSurface picture(
       VYR_CreateSurface(frame.width, frame.height, frame.has_alpha ? VYR_PIXELFORMAT_RGBA32 : VYR_PIXELFORMAT_RGB24));
   if (!picture) return false;

@@ -28,7 +28,10 @@ void CloseOpener(LibraryBase *base) {
   CloseCodecs(static_cast<MixerBase *>(base));
   CloseMainLibrary();
 }
-void Stop(LibraryBase *) {}
+void Stop(LibraryBase *) {
+  LeaveForGood();
+  StopMixers();
+}
 }  // namespace
 
 const FrameHooks kFrameHooks = {Load, Unload, FirstOpen, LastClose, OpenOpener, CloseOpener, Stop};

@@ -23,7 +23,11 @@ static void SettleMixer(Mortal *record) { Remove<&MIX_Mixer::link>(static_cast<M
 
 // Waits for the device's thread, which may want to enter the room.
 static void EndOutput(MIX_Mixer *mixer) {
-  VYR_DestroyAudioStream(std::exchange(mixer->output, nullptr));
+  if (VYR_AudioStream *output = std::exchange(mixer->output, nullptr)) {
+    // A program that ends in a callback of the stream leaves that behind, to end after the mixer.
+    VYR_ClearProperty(VYR_GetAudioStreamProperties(output), kOwner);
+    VYR_DestroyAudioStream(output);
+  }
   if (std::exchange(mixer->holds_audio, false)) VYR_QuitSubSystem(VYR_INIT_AUDIO);
 }
 
@@ -119,9 +123,11 @@ void DestroyMixers() {
 void StopMixers() {
   Inside inside;
   for (MIX_Mixer *mixer = room->mixers; mixer; mixer = mixer->link.next) {
-    if (!mixer->on_device) continue;
-    Unlocked unlocked(inside);
-    EndOutput(mixer);
+    if (mixer->on_device) {
+      Unlocked unlocked(inside);
+      EndOutput(mixer);
+    }
+    MIX_StopAllTracks(mixer, 0);
   }
 }
 

@@ -86,6 +86,15 @@ Unlocked::~Unlocked() {
   room->depth = 1;
 }
 
+void LeaveForGood() {
+  if (!AttemptSemaphore(&room->lock)) return;  // somebody else is inside
+  int depth = room->depth;
+  room->in_callback = false;
+  room->locked = 0;
+  ReleaseSemaphore(&room->lock);
+  while (depth--) Leave(true);
+}
+
 bool Inside::IsReady() const { return room->users || VYR_SetError("Mixer not initialized (call MIX_Init first)"); }
 
 bool Inside::Allows(const Mortal *record, const char *name) const {
@@ -93,10 +102,17 @@ bool Inside::Allows(const Mortal *record, const char *name) const {
 }
 
 void MIX_LockMixer(MIX_Mixer *mixer) {
-  if (mixer) Enter();
+  if (!mixer) return;
+  Enter();
+  ++room->locked;
 }
+
+// Who calls it once too often has no lock to give, and must not take that of a call around him.
 void MIX_UnlockMixer(MIX_Mixer *mixer) {
-  if (mixer) Leave(!room->in_callback);
+  if (!mixer || !AttemptSemaphore(&room->lock)) return;
+  const bool locked = room->locked && room->locked--;
+  ReleaseSemaphore(&room->lock);
+  if (locked) Leave(!room->in_callback);
 }
 
 // ---- Start and end ----

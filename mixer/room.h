@@ -150,6 +150,7 @@ struct Room {
   Room() { InitSemaphore(&lock); }
   SignalSemaphore lock;
   int depth = 0;   // how often the holder of the lock has it
+  int locked = 0;  // how many of these are calls of MIX_LockMixer
   int inside = 0;  // threads
   bool in_callback = false;
   RecordQueue changes, ended;
@@ -161,10 +162,15 @@ struct Room {
 };
 extern PerOpener<Room> room;
 
+// For a program that ends in the midst of a callback or with a mixer locked: it won't return there, and devices may be
+// waiting for the lock.
+void LeaveForGood();
+
 void DestroyMixers();
 void EndAudios();  // whoever has shares of them
 
-// The program ends: no device calls back any more, but all records stay for threads that still use them.
+// The program ends: tracks stop and no device calls back any more, but all records stay for threads that still use
+// them.
 void StopMixers();
 // As the last of all MIX_Quit.
 void ForceQuit();

@@ -3,19 +3,22 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "base/bytes.h"
 
 constexpr int kLines = 5, kLineWeight = 51;  // together 255
+constexpr int kWidest = 1 << 20;             // places have 10 bits behind the point, and one more when they are sorted
 constexpr size_t kBeyond = 10;               // a row's cover reaches 2 pixels beyond it, and is read 8 at a time
 
 bool IMG_SVGRasterizer::Start(uint8_t *pixels, int width, int height) {
+  if (width > kWidest) return false;
   pixels_ = pixels;
   width_ = width;
   height_ = height;
   if (!cover_.Reserve(size_t(width) + kBeyond) || !starts_.Reserve(size_t(height) * kLines)) return false;
   memset(cover_.Data(), 0, size_t(width) + kBeyond);
-  for (int line = 0; line < height * kLines; ++line) starts_.Push(-1);
+  for (int line = 0; line < height * kLines; ++line) starts_.Push(0);
   first_line_ = height * kLines;
   return true;
 }
@@ -30,27 +33,39 @@ void IMG_SVGRasterizer::AddEdge(Point a, Point b) {
   if (first >= last) return;
   double slope = (double(b.x) - a.x) / (bottom - top), x = a.x + slope * (first + 0.5 - top);
   constexpr double kScale = 4294967296.0, kFar = 1 << 28;
-  edges_.Push({int64_t(std::clamp(x, -kFar, kFar) * kScale), int64_t(std::clamp(slope, -kFar, kFar) * kScale), last,
-               direction, starts_[first]});
+  edges_.Push({int64_t(std::clamp(x, -kFar, kFar) * kScale), int64_t(std::clamp(slope, -kFar, kFar) * kScale), first,
+               last, direction});
   if (edges_.Failed()) return;
-  starts_[first] = int32_t(edges_.Count() - 1);
+  ++starts_[first];
   first_line_ = std::min(first_line_, first);
   end_line_ = std::max(end_line_, last);
 }
 
-// Those that go on, each moved by its step, and those that start here; from left to right. False without memory.
-bool IMG_SVGRasterizer::NextLine(int line) {
+// By their first lines. False without memory; the counts are 0 again in any case.
+bool IMG_SVGRasterizer::OrderEdges() {
+  const bool can = !edges_.Failed() && order_.Reserve(edges_.Count());
+  uint32_t end = 0;
+  for (int line = first_line_; line < end_line_; ++line) end += starts_[line], starts_[line] = end;
+  for (size_t i = 0; can && i < edges_.Count(); ++i) order_[--starts_[edges_[i].first]] = uint32_t(i);
+  for (int line = first_line_; line < end_line_; ++line) starts_[line] = 0;
+  next_ = 0;
+  return can;
+}
+
+// Those that go on, each moved by its step, and those that start here.
+void IMG_SVGRasterizer::MoveEdges(int line) {
   size_t kept = 0;
-  for (Edge &edge : active_) {
+  for (Edge edge : active_) {  // a copy: changed in place, it would have to be written before it can be moved
     if (edge.last <= line) continue;
     edge.x += edge.step;
     active_[kept++] = edge;
   }
   while (active_.Count() > kept) active_.Pop();
-  for (int32_t next = starts_[line]; next >= 0; next = edges_[next].next) active_.Push(edges_[next]);
-  starts_[line] = -1;
+  for (; next_ < edges_.Count() && edges_[order_[next_]].first == line; ++next_) active_.Push(edges_[order_[next_]]);
+}
 
-  // They are nearly in order; when they aren't, moving one at a time would take too long.
+// From left to right. They are nearly in order; when they aren't, moving one at a time would take too long.
+void IMG_SVGRasterizer::SortEdges() {
   size_t moves = active_.Count() * 8 + 64;
   for (size_t i = 1; i < active_.Count(); ++i) {
     if (active_[i - 1].x <= active_[i].x) continue;
@@ -65,26 +80,55 @@ bool IMG_SVGRasterizer::NextLine(int line) {
     std::sort(active_.begin(), active_.end(), [](const Edge &a, const Edge &b) { return a.x < b.x; });
     break;
   }
-  return !active_.Failed();
 }
 
-void IMG_SVGRasterizer::CoverLine(bool even_odd) {
-  int winding = 0;
-  int64_t start = 0;
-  for (const Edge &edge : active_) {
-    int before = winding;
-    winding = even_odd ? !winding : winding + edge.direction;
-    if (!before) start = edge.x;
-    if (!winding) IMG_SVGFillScanline(start, edge.x);
+// Where edges cross the line, from left to right: the place, doubled, and 1 more for edges that lead up.
+bool IMG_SVGRasterizer::SortCrossings() {
+  constexpr int kDigit = 11;
+  const size_t count = active_.Count();
+  if (!crossings_.Reserve(count * 2)) return false;
+  uint32_t *from = crossings_.Data(), *to = from + count;
+  for (size_t i = 0; i < count; ++i) from[i] = uint32_t(PlaceOf(active_[i].x)) * 2 + (active_[i].direction < 0);
+  for (int shift = 0; (uint64_t(width_) << 11 | 1) >> shift; shift += kDigit) {
+    uint32_t places[1 << kDigit] = {}, place = 0;
+    for (size_t i = 0; i < count; ++i) ++places[from[i] >> shift & ((1 << kDigit) - 1)];
+    for (uint32_t &start : places) place += std::exchange(start, place);
+    for (size_t i = 0; i < count; ++i) to[places[from[i] >> shift & ((1 << kDigit) - 1)]++] = from[i];
+    std::swap(from, to);
   }
+  sorted_ = from;
+  return true;
+}
+
+// False without memory.
+bool IMG_SVGRasterizer::CoverLine(int line, bool even_odd) {
+  constexpr size_t kMany = 1000;  // whose order changes too much from line to line
+  MoveEdges(line);
+  if (active_.Failed()) return false;
+  int winding = 0, start = 0;
+  auto cross = [&](int place, int direction) {
+    int before = winding;
+    winding = even_odd ? !winding : winding + direction;
+    if (!before) start = place;
+    if (!winding) IMG_SVGFillScanline(start, place);
+  };
+  if (active_.Count() < kMany) {
+    SortEdges();
+    for (const Edge &edge : active_) cross(PlaceOf(edge.x), edge.direction);
+    return true;
+  }
+  if (!SortCrossings()) return false;
+  for (size_t i = 0; i < active_.Count(); ++i) cross(int(sorted_[i] >> 1), sorted_[i] & 1 ? -1 : 1);
+  return true;
+}
+
+// A place on the row, in 1024ths of a pixel.
+int IMG_SVGRasterizer::PlaceOf(int64_t x) const {
+  return int(std::clamp<int64_t>((x + (1 << 21)) >> 22, 0, int64_t(width_) << 10));
 }
 
 // Only differences are noted, so that a wide span costs no more than a narrow one. They may wrap: their sums don't.
-void IMG_SVGRasterizer::IMG_SVGFillScanline(int64_t from, int64_t to) {
-  constexpr int64_t kHalf = 1 << 21;  // to 10 bits behind the point
-  int64_t limit = int64_t(width_) << 10;
-  int start = int(std::clamp<int64_t>((from + kHalf) >> 22, 0, limit));
-  int end = int(std::clamp<int64_t>((to + kHalf) >> 22, 0, limit));
+void IMG_SVGRasterizer::IMG_SVGFillScanline(int start, int end) {
   if (start >= end) return;
   int first = start >> 10, last = end >> 10;
   low_ = std::min(low_, first);
@@ -163,15 +207,10 @@ void IMG_SVGRasterizer::PaintRow(int y, const IMG_SVGBrush &brush) {
 }
 
 bool IMG_SVGRasterizer::Fill(const IMG_SVGBrush &brush, bool even_odd) {
-  bool done = !edges_.Failed();
+  bool done = OrderEdges();
   low_ = width_, high_ = 0;
-  for (int line = first_line_; line < end_line_; ++line) {
-    if (!done) {
-      starts_[line] = -1;
-      continue;
-    }
-    done = NextLine(line);
-    CoverLine(even_odd);
+  for (int line = first_line_; done && line < end_line_; ++line) {
+    done = CoverLine(line, even_odd);
     if (line % kLines != kLines - 1 && line + 1 < end_line_) continue;
     if (low_ <= high_) PaintRow(line / kLines, brush);
     low_ = width_, high_ = 0;

@@ -13,7 +13,7 @@ struct IMG_SVGBrush {
 // One for each picture. Collect the edges of a polygon, then fill it.
 class IMG_SVGRasterizer {
  public:
-  // False without memory. The pixels are rows without gaps, and all 0.
+  // False without memory, and for more than a million pixels a row. The pixels are rows without gaps, and all 0.
   bool Start(uint8_t *pixels, int width, int height);
 
   // The edges of a polygon may come in any order, but must close it.
@@ -30,20 +30,27 @@ class IMG_SVGRasterizer {
   // Places on a row have 32 bits behind the point.
   struct Edge {
     int64_t x, step;
-    int32_t last;       // the first line that it doesn't reach
-    int32_t direction;  // 1 down, -1 up
-    int32_t next;       // of those that start on the same line
+    int32_t first, last;  // lines; the last isn't reached
+    int32_t direction;    // 1 down, -1 up
   };
 
-  bool NextLine(int line);
-  void CoverLine(bool even_odd);
-  void IMG_SVGFillScanline(int64_t from, int64_t to);
+  bool OrderEdges();
+  void MoveEdges(int line);
+  void SortEdges();
+  bool SortCrossings();
+  int PlaceOf(int64_t x) const;
+  bool CoverLine(int line, bool even_odd);
+  void IMG_SVGFillScanline(int start, int end);
   void PaintRow(int y, const IMG_SVGBrush &brush);
 
   uint8_t *pixels_ = nullptr;
   int width_ = 0, height_ = 0;
   List<Edge> edges_, active_;
-  List<int32_t> starts_;  // for each line its first edge
-  List<uint8_t> cover_;   // by how much each pixel's cover differs from the one before
+  List<uint32_t> starts_;     // how many edges start on each line
+  List<uint32_t> order_;      // of the edges
+  size_t next_ = 0;           // in that order
+  List<uint32_t> crossings_;  // where many edges cross a line
+  const uint32_t *sorted_ = nullptr;
+  List<uint8_t> cover_;  // by how much each pixel's cover differs from the one before
   int first_line_ = 0, end_line_ = 0, low_ = 0, high_ = 0;
 };

@@ -209,11 +209,16 @@ void IMG_SVGOutliner::AddDashes(const IMG_SVGShape &shape, bool closed) {
   finish();
 }
 
-// Whether there are more dashes than anyone can tell apart.
-static bool IsDense(const IMG_SVGShape &shape, float length) {
+// Whether there are more dashes than anyone can tell apart, or than a picture can have without taking minutes.
+bool IMG_SVGOutliner::IsDense(const IMG_SVGShape &shape, float length) {
+  constexpr double kMostDashEdges = 1e7;
   float total = 0;
   for (int i = 0; i < shape.dash_count; ++i) total += shape.dashes[i];
-  return !(total / float(shape.dash_count) > 0.05f) || length / total > 100000;
+  if (!(total / float(shape.dash_count) > 0.05f) || length / total > 100000) return true;
+  const double edges = double(length / total) * shape.dash_count * (shape.cap == Cap::kRound ? half_circle_ : 2);
+  if (dash_edges_ + edges > kMostDashEdges) return true;
+  dash_edges_ += edges;
+  return false;
 }
 
 void IMG_SVGOutliner::AddStroke(const IMG_SVGShape &shape, const Point *points, size_t count, bool closed) {

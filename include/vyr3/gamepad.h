@@ -1,6 +1,15 @@
 /* Gamepads: joysticks whose buttons and sticks are known by their place. What is where on a device is told by a
    mapping: a line of text that comes from a file, a hint, the application, or the device's driver. Start with
-   VYR_INIT_GAMEPAD.
+   VYR_INIT_GAMEPAD; VYR_EVENT_GAMEPAD_ADDED then tells of each device, also of those that are already there.
+   Buttons, axes and the like only tell of what is open.
+
+   VYR_EVENT_GAMEPAD_...                                in VYR_Event, with the joystick's id in which
+   ADDED, REMOVED, REMAPPED, UPDATE_COMPLETE,
+   STEAM_HANDLE_UPDATED                                 device
+   AXIS_MOTION                                          axis: its axis is a VYR_GamepadAxis
+   BUTTON_DOWN, BUTTON_UP                               joystick_button: its button is a VYR_GamepadButton
+   TOUCHPAD_DOWN, TOUCHPAD_MOTION, TOUCHPAD_UP          touchpad
+   SENSOR_UPDATE                                        gamepad_sensor: its sensor is a VYR_SensorType
 
    ENV:gamecontrollerdb.txt is read at the start, or the file that the hint VYR_GAMECONTROLLERCONFIG_FILE names. For
    threads see joystick.h. */
@@ -110,7 +119,7 @@ char **VYR_GetGamepadMappings(int *count);
 char *VYR_GetGamepadMappingForGUID(VYR_GUID guid);
 char *VYR_GetGamepadMappingForID(VYR_JoystickID id);
 char *VYR_GetGamepadMapping(VYR_Gamepad *gamepad);
-/* Only for this device; NULL: nothing on it is bound. */
+/* For this device and all with its GUID, whatever GUID the text has; NULL: nothing on them is bound. */
 bool VYR_SetGamepadMapping(VYR_JoystickID id, const char *mapping);
 
 /* The names in mappings: -1, 0 or NULL for what has none. */

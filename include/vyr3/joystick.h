@@ -1,5 +1,12 @@
 /* Joysticks as they are: numbered axes, buttons and hats. Whoever wants "the left stick" takes gamepad.h. Start with
    VYR_INIT_JOYSTICK; VYR_EVENT_JOYSTICK_ADDED then tells of each device, also of those that are already there.
+   Buttons, axes and the like only tell of what is open.
+
+   VYR_EVENT_JOYSTICK_...                 in VYR_Event, with the joystick's id in which
+   ADDED, REMOVED, UPDATE_COMPLETE        device
+   AXIS_MOTION, BALL_MOTION, HAT_MOTION   axis, ball, hat
+   BUTTON_DOWN, BUTTON_UP                 joystick_button
+   BATTERY_UPDATED                        battery
 
    Any thread. The joysticks are locked while they are updated and while their events are sent: event watchers and the
    callbacks below may use them, but watchers that are called on other threads may not. */
@@ -149,7 +156,8 @@ typedef bool (*VYR_VirtualJoystickSetLED)(void *userdata, uint8_t red, uint8_t g
 typedef bool (*VYR_VirtualJoystickSendEffect)(void *userdata, const void *data, int size);
 typedef bool (*VYR_VirtualJoystickSetSensorsEnabled)(void *userdata, bool enabled);
 
-/* Begin with VYR_INIT_INTERFACE. Up to 255 of each kind. */
+/* Begin with VYR_INIT_INTERFACE. Up to 255 of each kind. Gamepads whose buttons or axes differ need different ids or,
+   without ids, names that differ in their first 9 letters: otherwise they share one mapping. */
 typedef struct VYR_VirtualJoystickDesc {
   uint32_t version;
   uint16_t type; /* VYR_JoystickType */

@@ -4,6 +4,8 @@
 #ifdef HAVE_LIBTIFF
 #include <tiffio.h>
 
+#include <vector>
+
 namespace {
 constexpr tmsize_t kMostMemory = 1 << 30;  // for one block; damaged files ask for any size
 
@@ -33,8 +35,25 @@ Tiff *Open(const char *name, const TiffClient *client) {
   return reinterpret_cast<Tiff *>(tiff);
 }
 
+std::vector<uint16_t> ExtraSamples(Tiff *tiff) {
+  uint16_t count = 0, *samples = nullptr;
+  if (!TIFFGetField(Of(tiff), TIFFTAG_EXTRASAMPLES, &count, &samples) || !samples) return {};
+  return {samples, samples + count};
+}
+bool SetExtraSample(Tiff *tiff, TiffExtraSample value) {
+  std::vector<uint16_t> samples = ExtraSamples(tiff);
+  if (samples.empty()) return false;
+  samples[0] = uint16_t(value);
+  return TIFFSetField(Of(tiff), TIFFTAG_EXTRASAMPLES, int(samples.size()), samples.data()) != 0;
+}
+
 bool GetField(Tiff *tiff, TiffTag tag, uint32_t *value) {
   uint16_t narrow;
+  if (tag == TIFF_EXTRA_SAMPLE) {
+    const std::vector<uint16_t> samples = ExtraSamples(tiff);
+    if (!samples.empty()) *value = samples[0];
+    return !samples.empty();
+  }
   if (tag != TIFF_ORIENTATION) return TIFFGetField(Of(tiff), tag, value);
   if (!TIFFGetField(Of(tiff), tag, &narrow)) return false;
   *value = narrow;
@@ -44,6 +63,7 @@ bool GetField(Tiff *tiff, TiffTag tag, uint32_t *value) {
 constexpr TiffFunctions functions = {
     .client_open = Open,
     .get_field = GetField,
+    .set_extra_sample = SetExtraSample,
     .read_rgba_image_oriented =
         [](Tiff *tiff, uint32_t width, uint32_t height, uint32_t *pixels, TiffCorner first) {
           return TIFFReadRGBAImageOriented(Of(tiff), width, height, pixels, first, 0) != 0;

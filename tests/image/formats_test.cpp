@@ -147,6 +147,36 @@ TEST(Formats, KeepTheirRules) {
   }
 }
 
+// One pixel of four bytes; kind says what the fourth is.
+static std::string TIFFPixel(uint8_t kind, const std::string &pixel) {
+  using namespace std::string_literals;
+  const std::pair<uint16_t, uint8_t> kFields[] = {{256, 1},   {257, 1}, {258, 134}, {259, 1}, {262, 2},
+                                                  {273, 142}, {277, 4}, {278, 1},   {279, 4}, {338, kind}};
+  std::string file = "II*\0\10\0\0\0\12\0"s;
+  for (auto [tag, value] : kFields)
+    file += {char(tag), char(tag >> 8), 3, 0, char(tag == 258 ? 4 : 1), 0, 0, 0, char(value), 0, 0, 0};
+  return file + "\0\0\0\0\10\0\10\0\10\0\10\0"s + pixel;
+}
+
+// Colours were once multiplied by alpha and divided again: little was left of them where alpha is low.
+TEST(Formats, TIFFKeepsTransparentColors) {
+  if (CountOpens("tiff.library") < 1) GTEST_SKIP() << "without tiff.library";
+  constexpr uint8_t kUnspecified = 0, kAlphaInColors = 1, kAlpha = 2;
+  const struct {
+    uint8_t kind;
+    std::string pixel;
+    Color color;
+  } kCases[] = {{kUnspecified, "\310\144\62\3", {200, 100, 50, 3}},
+                {kAlphaInColors, "\12\5\24\24", {128, 64, 255, 20}},
+                {kAlpha, "\310\144\62\3", {200, 100, 50, 3}}};
+  for (const auto &test : kCases) {
+    const std::string file = TIFFPixel(test.kind, test.pixel);
+    Picture picture(IMG_LoadFromStream(VYR_IOFromConstMem(file.data(), file.size()), true));
+    ASSERT_TRUE(picture) << VYR_GetError();
+    EXPECT_EQ(At(picture.get(), 0, 0), test.color) << int(test.kind);
+  }
+}
+
 TEST(Formats, ReadXPMFromTheApplication) {
   char lines[][20] = {"3 1 2 2", "aa c #FFFF0000FFFF", "bb c darkb", "bbaa?"};  // the last row is too short
   char *xpm[] = {lines[0], lines[1], lines[2], lines[3]};

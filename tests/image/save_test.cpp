@@ -54,6 +54,9 @@ TEST(Save, RefusesWhatAFileCannotHold) {
     size_t size = 0;
     VYR_FreeMemory(VYR_LoadFile(test.file, &size));
     EXPECT_EQ(size, 3u) << test.error;
+    VYR_RemovePath(test.file);
+    EXPECT_FALSE(IMG_Save(picture.get(), test.file));
+    EXPECT_FALSE(VYR_GetPathInfo(test.file, nullptr)) << "left behind: " << test.error;
   }
 }
 

@@ -177,6 +177,30 @@ TEST(Svg, TransparentPixelsTakeTheirNeighboursColour) {
   VYR_DestroySurface(surface);
 }
 
+// Many edges on a line are sorted in another way than few.
+TEST(Svg, ManyEdgesGiveWhatFewGive) {
+  auto draw = [](int copies) {
+    std::string path;
+    for (int i = 0; i < copies; ++i) path += "M2900 1l90 8h-99zM1200.3 0l-7.1 9h20zM-9 2h30l-4 7zM40 1v8l900-3z";
+    return Load("<svg width='3000' height='10'><path d='" + path + "'/></svg>");
+  };
+  VYR_Surface *few = draw(1), *many = draw(400);
+  ASSERT_TRUE(few && many) << VYR_GetError();
+  int differing = 0;
+  for (int y = 0; y < 10; ++y)
+    for (int x = 0; x < 3000; ++x) differing += PixelOf(few, x, y) != PixelOf(many, x, y);
+  EXPECT_EQ(differing, 0);
+  EXPECT_EQ(Shown(many, 2930, 8), "000000ff");
+  VYR_DestroySurface(few);
+  VYR_DestroySurface(many);
+}
+
+// Places on such rows once overflowed, and pixels were written beyond them.
+TEST(Svg, EndlessRowsAreRefused) {
+  EXPECT_FALSE(Load("<svg width='3000000' height='1'><path d='M2200000 0h700000v1h-700000z'/></svg>"));
+  EXPECT_STREQ(VYR_GetError(), "Couldn't create SVG rasterizer");
+}
+
 // Once a shape was silently left out.
 TEST(Svg, LackOfMemoryIsAnError) {
   SweepAllocations([] {

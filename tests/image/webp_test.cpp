@@ -26,6 +26,15 @@ TEST(WebP, AnAnimationCanBeAStillPicture) {
   ExpectSeenAlike(Picture(IMG_LoadFromStream(Open(file), true)).get(), first.get());
 }
 
+// Damaged files ask for gigabytes.
+TEST(WebP, AFewBytesAreNoHugePicture) {
+  FileBytes file = Save(Drawing(1), 100);
+  for (int i = 21; i < 24; ++i) file[i] = 0xFF;  // 16384 wide, and nearly as high
+  file[24] |= 0x0F;
+  EXPECT_FALSE(Animation(IMG_LoadAnimationFromStream(Open(file), true)));
+  EXPECT_STREQ(VYR_GetError(), "The animation's file is too small for its frames");
+}
+
 static void PushChunk(FileBytes &file, const char *type, std::string data) {
   file.insert(file.end(), type, type + 4);
   for (int shift = 0; shift < 32; shift += 8) file.push_back(uint8_t(data.size() >> shift));

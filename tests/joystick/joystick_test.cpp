@@ -424,8 +424,7 @@ TEST_F(Joystick, RefusesMoreThanEventsCanNumber) {
   desc.nbuttons = 256;
   EXPECT_EQ(VYR_AttachVirtualJoystick(&desc), 0u);
   desc.nbuttons = 255;
-  EXPECT_NE(VYR_AttachVirtualJoystick(&desc), 0u);
-  VYR_Quit();  // cleans up the devices while the player is there
+  EXPECT_TRUE(VYR_DetachVirtualJoystick(VYR_AttachVirtualJoystick(&desc)));  // the player goes before the library does
 }
 
 // Devices that detach themselves in their callback, and watchers that close what is being updated.
@@ -441,10 +440,12 @@ TEST_F(Joystick, CallbacksMayTakeTheDeviceAway) {
         VYR_JoystickID id = VYR_AttachVirtualJoystick(&desc);
         VYR_Gamepad *gamepad = VYR_OpenGamepad(id);
         ASSERT_TRUE(gamepad) << VYR_GetError();
+        VYR_LockJoysticks();  // other threads update it, too
         player.update = [&, id] {
           VYR_SetJoystickVirtualButton(VYR_GetGamepadJoystick(gamepad), 1, true);
           VYR_DetachVirtualJoystick(id);
         };
+        VYR_UnlockJoysticks();
         while (VYR_GamepadConnected(gamepad)) VYR_UpdateGamepads();
         VYR_CloseGamepad(gamepad);
         EXPECT_EQ(player.cleanups, 1);
@@ -453,6 +454,35 @@ TEST_F(Joystick, CallbacksMayTakeTheDeviceAway) {
   }
   while (rounds < 180) TakeEvents();
   for (std::thread &thread : threads) thread.join();
+}
+
+// Its guide button was just let go, which isn't told at once; and the watcher that hears of it closes the pad.
+TEST_F(Joystick, APadGoesWithoutHeldButtons) {
+  Start();
+  Player player;
+  VYR_VirtualJoystickDesc desc = Describe(&player);
+  VYR_JoystickID id = VYR_AttachVirtualJoystick(&desc);
+  VYR_Gamepad *gamepad = VYR_OpenGamepad(id);
+  ASSERT_TRUE(gamepad) << VYR_GetError();
+  EXPECT_TRUE(VYR_ReloadGamepadMappings());
+  EXPECT_EQ(TakeEvents(), (Strings{"joystick added", "added", "remapped"}));  // no file knows it, but its driver does
+  for (bool down : {true, false}) {
+    VYR_SetJoystickVirtualButton(VYR_GetGamepadJoystick(gamepad), 5, down);
+    VYR_UpdateGamepads();
+  }
+  auto close = [](void *, VYR_Event *event) {
+    VYR_Gamepad *open = VYR_GetGamepadFromID(event->device.which);
+    if (open && (event->type == VYR_EVENT_GAMEPAD_BUTTON_UP || event->type == VYR_EVENT_GAMEPAD_REMOVED))
+      VYR_CloseGamepad(open);
+    return true;
+  };
+  VYR_AddEventWatch(close, nullptr);
+  VYR_DetachVirtualJoystick(id);
+  EXPECT_EQ(TakeEvents(), (Strings{"down 5", "up 5", "removed", "joystick removed"}));
+  EXPECT_FALSE(VYR_GetGamepadFromID(id));
+  for (int i = 0; i < 2; ++i) VYR_OpenGamepad(VYR_AttachVirtualJoystick(&desc));
+  VYR_Quit();
+  EXPECT_EQ(player.cleanups, 3);
 }
 
 TEST_F(Joystick, NothingIsHapticAndNothingSenses) {

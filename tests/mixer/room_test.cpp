@@ -1,6 +1,7 @@
 // Everybody does everything to everything at once: threads, and callbacks that change and destroy what they are called
 // for. Nothing may hang, and the sanitizers may find nothing.
 #include <atomic>
+#include <cstdio>
 #include <cstdlib>
 #include <random>
 #include <thread>
@@ -179,6 +180,58 @@ TEST(Room, HoldsWhoeverComes) {
   for (std::thread &thread : threads) thread.join();
   EXPECT_GT(all.calls, 100);
   MIX_Quit();
+}
+
+// A surplus unlock once left the lock in disorder, and in a callback took that of the pass.
+TEST(Room, IgnoresUnlocksWithoutALock) {
+  ASSERT_TRUE(MIX_Init());
+  const VYR_AudioSpec spec = {VYR_AUDIO_F32, 2, kRate};
+  MIX_Mixer *mixer = MIX_CreateMixer(&spec);
+  auto unlock = [](void *, MIX_Mixer *self, const VYR_AudioSpec *, float *, int) { MIX_UnlockMixer(self); };
+  MIX_SetPostMixCallback(mixer, unlock, nullptr);
+  MIX_UnlockMixer(mixer);
+  float out[64];
+  EXPECT_EQ(MIX_Generate(mixer, out, sizeof out), 0);
+  MIX_LockMixer(mixer);
+  std::atomic<bool> entered = false;
+  std::thread other([&] {
+    MIX_UnlockMixer(mixer);  // not his
+    MIX_GetMasterGain(mixer);
+    entered = true;
+  });
+  VYR_Delay(20);
+  EXPECT_FALSE(entered);
+  MIX_UnlockMixer(mixer);
+  other.join();
+  MIX_Quit();
+}
+
+// Such a program once ended without a word to its tracks, if the device's thread had called the mixer; and with a mixer
+// locked, that thread went on waiting in memory that was freed.
+TEST(RoomDeathTest, TracksStopWhenAProgramEndsWithoutQuitting) {
+#if defined __powerpc__
+  GTEST_SKIP() << "an emulated program can't start itself again";
+#endif
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // in a program of its own
+  auto end = [](bool locked) {
+    static std::atomic<bool> mixed;
+    VYR_SetHintWithPriority("VYR_AUDIO_DRIVER", "dummy", VYR_HINT_OVERRIDE);
+    MIX_Init();
+    MIX_Mixer *mixer = MIX_CreateMixerDevice(VYR_AUDIO_DEVICE_DEFAULT_PLAYBACK, nullptr);
+    MIX_Track *track = MIX_CreateTrack(mixer);
+    MIX_SetTrackAudio(track, MIX_CreateSineWaveAudio(mixer, 440, .1f, -1));
+    MIX_SetTrackStoppedCallback(
+        track, [](void *, MIX_Track *) { fputs("stopped", stderr); }, nullptr);
+    MIX_SetTrackCookedCallback(
+        track, [](void *, MIX_Track *self, const VYR_AudioSpec *, float *, int) { mixed = MIX_TrackPlaying(self); },
+        nullptr);
+    MIX_PlayTrack(track, 0);
+    while (!mixed) VYR_Delay(1);
+    if (locked) MIX_LockMixer(mixer);
+    exit(0);
+  };
+  EXPECT_EXIT(end(false), testing::ExitedWithCode(0), "^stopped$");
+  EXPECT_EXIT(end(true), testing::ExitedWithCode(0), "^stopped$");
 }
 
 }  // namespace

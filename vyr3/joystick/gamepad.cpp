@@ -357,7 +357,7 @@ bool VYR_SetGamepadSensorEnabled(VYR_Gamepad *gamepad, VYR_SensorType type, bool
 void VYR_SendGamepadSystemSensor(uint64_t timestamp, VYR_SensorID id, uint64_t sensor_timestamp, const float *data,
                                  int num_values) {
   if (num_values < 3) return;
-  for (VYR_Gamepad *gamepad = state->gamepads; gamepad; gamepad = gamepad->next) {
+  ForEachOpen(state->gamepads, VYR_CloseGamepad, [&](VYR_Gamepad *gamepad) {
     VYR_Joystick *joystick = gamepad->joystick;
     float turned[3] = {};
     for (int i = 0; i < 9; ++i) turned[i / 3] += joystick->sensor_transform[i / 3][i % 3] * data[i % 3];
@@ -366,7 +366,7 @@ void VYR_SendGamepadSystemSensor(uint64_t timestamp, VYR_SensorID id, uint64_t s
     };
     if (joystick->accel && joystick->accel_sensor == id) send(VYR_SENSOR_ACCELEROMETER);
     if (joystick->gyro && joystick->gyro_sensor == id) send(VYR_SENSOR_GYROSCOPE);
-  }
+  });
 }
 
 // -- Start and end --
@@ -385,7 +385,11 @@ void VYR_SendGamepadAdded(VYR_JoystickID id) {
 
 void VYR_SendGamepadRemoved(VYR_JoystickID id) {
   if (!state->initialized) return;
-  if (VYR_Gamepad *gamepad = VYR_GetGamepadFromID(id)) ReleaseAll(gamepad);
+  if (VYR_Gamepad *gamepad = VYR_GetGamepadFromID(id)) {
+    ++gamepad->ref_count;  // event watchers may close it
+    ReleaseAll(gamepad);
+    VYR_CloseGamepad(gamepad);
+  }
   PushDeviceEvent(VYR_EVENT_GAMEPAD_REMOVED, id);
 }
 
@@ -401,8 +405,8 @@ bool VYR_InitGamepads() {
 
 void VYR_QuitGamepads() {
   JoystickLock lock;
-  for (VYR_Gamepad *gamepad = state->gamepads; gamepad; gamepad = gamepad->next)
-    VYR_SendGamepadRemoved(gamepad->joystick->instance_id);
+  ForEachOpen(state->gamepads, VYR_CloseGamepad,
+              [](VYR_Gamepad *gamepad) { VYR_SendGamepadRemoved(gamepad->joystick->instance_id); });
   state->initialized = false;
   VYR_RemoveEventWatch(VYR_GamepadEventWatcher, nullptr);
   while (state->gamepads) FreeGamepad(state->gamepads);

@@ -3,6 +3,7 @@
 #include <vyr3/timer.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "gamepad_p.h"
 
@@ -47,8 +48,7 @@ static bool HoldsBack(VYR_Gamepad *gamepad, bool down) {
   return delayed = now < gamepad->guide_pressed + kLeast;
 }
 
-static void VYR_SendGamepadButton(uint64_t timestamp, VYR_Gamepad *gamepad, int button, bool down) {
-  if (button == VYR_GAMEPAD_BUTTON_GUIDE && HoldsBack(gamepad, down)) return;
+static void PushButton(uint64_t timestamp, VYR_Gamepad *gamepad, int button, bool down) {
   VYR_Event event = {};
   event.joystick_button = {down ? VYR_EVENT_GAMEPAD_BUTTON_DOWN : VYR_EVENT_GAMEPAD_BUTTON_UP,
                            0,
@@ -59,17 +59,26 @@ static void VYR_SendGamepadButton(uint64_t timestamp, VYR_Gamepad *gamepad, int 
   if (VYR_EventEnabled(event.type)) VYR_PushEvent(&event);
 }
 
+static void VYR_SendGamepadButton(uint64_t timestamp, VYR_Gamepad *gamepad, int button, bool down) {
+  if (button != VYR_GAMEPAD_BUTTON_GUIDE || !HoldsBack(gamepad, down)) PushButton(timestamp, gamepad, button, down);
+}
+
 void VYR_HandleDelayedGuideButton(VYR_Joystick *joystick) {
   VYR_Gamepad *gamepad = VYR_GetGamepadFromID(joystick->instance_id);
   if (!gamepad) return;
   VYR_SendGamepadButton(0, gamepad, VYR_GAMEPAD_BUTTON_GUIDE, false);
-  if (!joystick->update_complete) joystick->update_complete = VYR_GetTicksNS();
+  // Not while it still waits: each update would have news, and wake those who wait for some.
+  bool released = !joystick->delayed_guide_button;
+  if (released && !joystick->update_complete) joystick->update_complete = VYR_GetTicksNS();
 }
 
 void ReleaseAll(VYR_Gamepad *gamepad) {
   uint64_t now = VYR_GetTicksNS();
+  // No later moment comes for a release that was held back.
+  bool guide = std::exchange(gamepad->joystick->delayed_guide_button, false);
   for (int button = 0; button < VYR_GAMEPAD_BUTTON_COUNT; ++button) {
-    if (VYR_GetGamepadButton(gamepad, VYR_GamepadButton(button))) VYR_SendGamepadButton(now, gamepad, button, false);
+    if (VYR_GetGamepadButton(gamepad, VYR_GamepadButton(button)) || (guide && button == VYR_GAMEPAD_BUTTON_GUIDE))
+      PushButton(now, gamepad, button, false);
   }
   for (int axis = 0; axis < VYR_GAMEPAD_AXIS_COUNT; ++axis) {
     if (VYR_GetGamepadAxis(gamepad, VYR_GamepadAxis(axis))) VYR_SendGamepadAxis(now, gamepad, axis, 0);

@@ -219,8 +219,10 @@ void VYR_SendJoystickAdded(VYR_JoystickID id) {
 
 void VYR_SendJoystickRemoved(VYR_JoystickID id) {
   if (VYR_Joystick *joystick = VYR_GetJoystickFromID(id)) {
+    ++joystick->ref_count;  // event watchers may close it
     VYR_ResetJoystickState(joystick);
     joystick->attached = false;
+    VYR_CloseJoystick(joystick);
   }
   if (VYR_IsGamepad(id)) VYR_SendGamepadRemoved(id);
   PushDeviceEvent(VYR_EVENT_JOYSTICK_REMOVED, id);
@@ -266,29 +268,20 @@ void VYR_QuitJoysticks() {
   state->quitting = state->initialized = false;
 }
 
-// A launcher's slots have changed: their joysticks follow.
-static void FollowSlots() {
-  for (VYR_Joystick *joystick = state->joysticks; joystick; joystick = joystick->next) {
-    if (!VYR_IsGamepad(joystick->instance_id)) continue;
-    const VYR_SteamVirtualGamepadInfo *slot = VYR_GetJoystickVirtualGamepadInfoForID(joystick->instance_id);
-    if ((slot ? slot->handle : 0) == joystick->steam_handle) continue;
-    TakeSlot(joystick, slot);
-    PushDeviceEvent(VYR_EVENT_GAMEPAD_STEAM_HANDLE_UPDATED, joystick->instance_id);
-  }
-}
-
-// Each is held while callbacks of the application run: they may close it, or the next one.
 template <class Work>
 static void ForEachJoystick(Work work) {
-  VYR_Joystick *joystick = state->joysticks;
-  if (joystick) ++joystick->ref_count;
-  while (joystick) {
-    work(joystick);
-    VYR_Joystick *next = joystick->next;
-    if (next) ++next->ref_count;
-    VYR_CloseJoystick(joystick);
-    joystick = next;
-  }
+  ForEachOpen(state->joysticks, VYR_CloseJoystick, work);
+}
+
+// A launcher's slots have changed: their joysticks follow.
+static void FollowSlots() {
+  ForEachJoystick([](VYR_Joystick *joystick) {
+    if (!VYR_IsGamepad(joystick->instance_id)) return;
+    const VYR_SteamVirtualGamepadInfo *slot = VYR_GetJoystickVirtualGamepadInfoForID(joystick->instance_id);
+    if ((slot ? slot->handle : 0) == joystick->steam_handle) return;
+    TakeSlot(joystick, slot);
+    PushDeviceEvent(VYR_EVENT_GAMEPAD_STEAM_HANDLE_UPDATED, joystick->instance_id);
+  });
 }
 
 static void Update() {

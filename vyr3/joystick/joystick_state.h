@@ -47,6 +47,20 @@ struct JoystickState {
 };
 JoystickState &Joysticks();
 
+// Calls work for the item and those behind it: open joysticks, gamepads or sensors. Each is held meanwhile, since
+// callbacks of the application and event watchers may close it, or the next one.
+template <class Item, class Work>
+void ForEachOpen(Item *item, void (*close)(Item *), Work work) {
+  if (item) ++item->ref_count;
+  while (item) {
+    work(item);
+    Item *next = item->next;
+    if (next) ++next->ref_count;
+    close(item);
+    item = next;
+  }
+}
+
 bool HasSteamVirtualGamepadInfo();
 void TakeSlot(VYR_Joystick *joystick, const VYR_SteamVirtualGamepadInfo *slot);  // null: none any more
 void KeepRumbling(VYR_Joystick *joystick);  // ends what has run out, and sends again what hasn't

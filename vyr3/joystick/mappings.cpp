@@ -119,8 +119,9 @@ static VYR_GamepadMappingEntry *AskDriver(VYR_JoystickID id, VYR_GUID guid, cons
   if (!VYR_GetDriverAndJoystickIndex(id, &driver, &index) || !driver->get_gamepad_mapping(index, &items))
     return nullptr;
   TextBuilder text;
-  text.Add("none,").Add(name ? name : "*").Add(",");
-  std::replace(text.text.begin() + 5, text.text.end() - 1, ',', ' ');
+  text.Add("none,");
+  for (const char *c = name ? name : "*"; *c; ++c) text.text.Push(*c == ',' ? ' ' : *c);
+  text.Add(",");
   for (int i = 0; i < VYR_GAMEPAD_BUTTON_COUNT; ++i)
     AddItem(text, VYR_GetGamepadStringForButton(VYR_GamepadButton(i)), items.buttons[i]);
   for (int i = 0; i < VYR_GAMEPAD_AXIS_COUNT; ++i)
@@ -156,8 +157,8 @@ static void VYR_MarkMappingChanged(VYR_GamepadMappingEntry *entry) {
 }
 
 static void Follow(VYR_JoystickID id, VYR_GamepadMappingEntry *before, const List<VYR_GamepadMappingEntry *> &changed) {
-  VYR_Gamepad *gamepad = VYR_GetGamepadFromID(id);
   VYR_GamepadMappingEntry *now = VYR_GetMappingForJoystickID(id, false);
+  VYR_Gamepad *gamepad = VYR_GetGamepadFromID(id);
   if (gamepad) before = gamepad->mapping;
   if (!now != !before) {
     NoteGamepad(id, now);
@@ -380,6 +381,8 @@ bool VYR_ReloadGamepadMappings() {
   VYR_BeginMappingChange();
   VYR_FreeGamepadMappings();
   VYR_LoadGamepadMappings();
+  // What drivers know of their devices stands in no file: they are asked again.
+  for (const VYR_JoystickID *id = state->change.ids; id && *id; ++id) VYR_IsGamepad(*id);
   VYR_EndMappingChange();
   return true;
 }

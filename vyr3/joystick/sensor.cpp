@@ -9,6 +9,7 @@
 #include "base/owner.h"
 #include "core/objects.h"
 #include "frame/opener.h"
+#include "joystick_state.h"
 #include "sensor_p.h"
 
 // There are none.
@@ -140,7 +141,7 @@ void VYR_SendSensorUpdate(uint64_t timestamp, VYR_Sensor *sensor, uint64_t senso
 
 static void Update() {
   if (!state->initialized) return;
-  for (VYR_Sensor *sensor = state->sensors; sensor; sensor = sensor->next) kDriver.update(sensor);
+  ForEachOpen(state->sensors, VYR_CloseSensor, [](VYR_Sensor *sensor) { kDriver.update(sensor); });
   kDriver.detect();
 }
 void VYR_UpdateSensors() {
