@@ -89,6 +89,14 @@ void CompareAll(int width, int height) {
   VYR_SetSurfaceBlendMode(argb.surface, VYR_BLEND_ALPHA);
   pixman("blend ARGB", argb, to_xrgb, PIXMAN_OP_OVER);
   pixman("blend ARGB to 565", argb, to_565, PIXMAN_OP_OVER);
+  if (large) {  // no flat areas, in which whole vectors are opaque or empty
+    Picture soft(width, height, VYR_PIXELFORMAT_ARGB8888, PIXMAN_a8r8g8b8);
+    for (int i = 0; i < width * height * 4; ++i) soft.bytes()[i] = uint8_t(i * 31 >> 3);
+    VYR_SetSurfaceBlendMode(soft.surface, VYR_BLEND_ALPHA);
+    yuv("blend, alphas differ", soft, to_xrgb, [&](auto *from, int pitch, auto *to, int to_pitch, int, int) {
+      libyuv::ARGBBlend(from, pitch, to, to_pitch, to, to_pitch, width, height);
+    });
+  }
   VYR_SetSurfaceBlendMode(argb.surface, VYR_BLEND_ALPHA_PREMULTIPLIED);
   pixman("blend premultiplied", argb, to_xrgb, PIXMAN_OP_OVER);
   VYR_SetSurfaceBlendMode(argb.surface, VYR_BLEND_ADD_PREMULTIPLIED);

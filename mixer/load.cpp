@@ -98,8 +98,11 @@ static bool DecodeAll(MIX_Audio *audio, VYR_IOStream *io, Collector *sound) {
   const MIX_Decoder &decoder = *audio->decoder;
   void *track = nullptr;
   if (!stream || !decoder.init_track(audio->state, io, &audio->spec, audio->properties, &track)) return false;
+  VYR_ClearError();
   bool good = decoder.seek(track, 0);
   while (good && decoder.decode(track, stream.Get())) good = sound->Collect(stream.Get());
+  // A damaged file may end early, but a lack of memory must not shorten a sound.
+  good = good && strcmp(VYR_GetError(), "Out of memory") != 0;
   decoder.quit_track(track);
   return good && VYR_FlushAudioStream(stream.Get()) && sound->Collect(stream.Get());
 }

@@ -15,7 +15,7 @@
 
 namespace {
 struct FluidAudio {
-  void *font;  // null: none was found, and the music is silent
+  void *font;
   size_t font_size;
   VYR_PropertiesID settings;  // the application's
 };
@@ -162,7 +162,10 @@ static void QuitAudio(void *audio_state) {
 }
 
 static bool LoadAudio(FluidAudio *audio, VYR_IOStream *font, VYR_PropertiesID props) {
-  if (font && !(audio->font = VYR_LoadFileFromStream(font, &audio->font_size, false))) return false;
+  // Without instruments the music would be silent. Another decoder may have some.
+  if (!font) return VYR_SetError("There is no SoundFont for FluidSynth");
+  audio->font = VYR_LoadFileFromStream(font, &audio->font_size, false);
+  if (!audio->font) return false;
   auto settings = VYR_PropertiesID(VYR_GetNumberProperty(props, "VYR_mixer.decoder.fluidsynth.props", 0));
   if (!settings) return true;
   audio->settings = VYR_CreateProperties();
@@ -258,7 +261,7 @@ static bool Start(FluidTrack *track, VYR_IOStream *io, int rate) {
   ChooseSettings(*track, rate);
   track->synth = fluid.new_fluid_synth(track->settings);
   if (!track->synth) return VYR_SetError("Failed to create FluidSynth synthesizer");
-  return (!track->audio->font || LoadFont(*track)) && LoadSong(track, io);
+  return LoadFont(*track) && LoadSong(track, io);
 }
 
 static void QuitTrack(void *track_state) {

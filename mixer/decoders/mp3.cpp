@@ -65,12 +65,20 @@ static bool ReadFormat(mpg123_handle *handle, VYR_AudioSpec *spec) {
   return true;
 }
 
+// Nothing or a tag, where the application wanted the loader to leave tags alone.
+static bool IsEndOfMusic(VYR_IOStream *io, int64_t place) {
+  if (place == VYR_GetIOSize(io)) return true;
+  return VYR_SeekIO(io, place, VYR_IO_SEEK_START) == place &&
+         (StartsWith(io, "TAG", 3) || StartsWith(io, "APETAGEX", 8));
+}
+
 // A file of a single frame: the library wants to see the next one, unless it is told not to.
 static mpg123_handle *OpenFrame(VYR_IOStream *io, VYR_AudioSpec *spec) {
   mpg123_frameinfo info;
   Handle handle(VYR_SeekIO(io, 0, VYR_IO_SEEK_START) == 0 ? OpenWith(MPG123_NO_READAHEAD, io) : nullptr);
-  const bool whole = handle && ReadFormat(handle.Get(), spec) && mpg123_info(handle.Get(), &info) == MPG123_OK &&
-                     info.framesize == VYR_GetIOSize(io);
+  if (!handle || !ReadFormat(handle.Get(), spec) || mpg123_info(handle.Get(), &info)) return nullptr;
+  const int64_t place = VYR_TellIO(io);
+  const bool whole = IsEndOfMusic(io, info.framesize) && VYR_SeekIO(io, place, VYR_IO_SEEK_START) == place;
   return whole ? handle.Take() : nullptr;
 }
 

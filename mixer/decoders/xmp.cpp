@@ -3,8 +3,10 @@
 #include <xmp.h>
 
 #include <algorithm>
+#include <cstring>
 
 #include "../decoder.h"
+#include "base/bytes.h"
 #include "base/errors.h"
 #include "base/numbers.h"
 #include "base/owner.h"
@@ -67,15 +69,26 @@ static void SetText(VYR_PropertiesID props, const char *key, const char *common_
   if (common_key && !VYR_HasProperty(props, common_key)) VYR_SetStringProperty(props, common_key, text);
 }
 
+// The library leaves the text of an empty message of an Impulse Tracker module as it finds the memory, without an end.
+static bool HasEmptyMessage(VYR_IOStream *io) {
+  constexpr int kFlags = 0x2E, kMessageSize = 0x36;
+  uint8_t header[kMessageSize + 2];
+  return ReadUpTo(io, header, sizeof header) == sizeof header && !memcmp(header, "IMPM", 4) && header[kFlags] & 1 &&
+         !ReadU16LE(header + kMessageSize);
+}
+
 static bool InitAudio(VYR_IOStream *io, VYR_AudioSpec *spec, VYR_PropertiesID props, int64_t *duration_frames,
                       void **) {
   if (xmp_test_module_from_callbacks(io, kCallbacks, nullptr) < 0) return VYR_SetError("Not a libxmp-supported format");
+  if (VYR_SeekIO(io, 0, VYR_IO_SEEK_START) != 0) return false;
+  const bool has_empty_message = HasEmptyMessage(io);
   if (VYR_SeekIO(io, 0, VYR_IO_SEEK_START) != 0) return false;
   Player player = {};
   if (!Start(&player, io, spec->freq)) return false;
   xmp_module_info module;
   xmp_get_module_info(player.context, &module);
-  SetText(props, "VYR_mixer.metadata.xmp.comment", MIX_PROP_METADATA_COPYRIGHT_STRING, module.comment);
+  if (!has_empty_message)
+    SetText(props, "VYR_mixer.metadata.xmp.comment", MIX_PROP_METADATA_COPYRIGHT_STRING, module.comment);
   if (module.mod) {
     SetText(props, "VYR_mixer.metadata.xmp.name", MIX_PROP_METADATA_TITLE_STRING, module.mod->name);
     SetText(props, "VYR_mixer.metadata.xmp.type", nullptr, module.mod->type);

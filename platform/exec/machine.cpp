@@ -47,6 +47,7 @@ void *AllocMem(size_t size, uint32_t flags) {
 
 void FreeMem(void *memory, size_t) { free(memory); }
 void CopyMem(const void *source, void *destination, size_t size) { memcpy(destination, source, size); }
+uint32_t TypeOfMem(const void *address) { return address != nullptr; }
 
 uint64_t AvailMem(uint32_t flags) {
   struct sysinfo info;

@@ -23,6 +23,7 @@ inline SystemLibrary system_libraries[] = {
     {"intuition.library", 51},
     {"utility.library", 51},
     {"cybergraphics.library", 51},
+    {"cgxvideo.library", 50},
     {"keymap.library", 51},
     {"workbench.library", 51},
     {"icon.library", 51},

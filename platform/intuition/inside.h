@@ -20,6 +20,17 @@ int ShowRequester(Window *window, const std::string &title, const std::string &t
 std::string FormatText(const char *format, const uintptr_t *arguments);
 std::vector<std::string> SplitButtons(const char *buttons);  // at each |
 
+// What the monitor shows in place of a part of a window's pixels: a layer of video. Under pixels_lock.
+struct WindowCover {
+  virtual ~WindowCover() = default;
+  virtual Area Place(const Area &inner) const = 0;  // in the window, whose borders leave this free
+  // Changes a row of the window's pixels, from left to right, into what is seen there. All of it lies in the place.
+  virtual void Draw(const Area &place, uint32_t *row, int left, int right, int y) = 0;
+  Window *window = nullptr;  // set by these two, null when it has closed
+};
+bool CoverWindow(Window *window, WindowCover *cover);  // null: takes it off. False when the window has another one
+void DamageCover(const WindowCover *cover);            // it looks different now; with pixels_lock
+
 // The Workbench screen itself, when its clients have been asked. Closing answers false, and the screen stays, while
 // somebody uses it.
 bool CloseWorkbenchScreen();

@@ -79,7 +79,8 @@ struct WindowRecord : Window {
   Area wanted = {};        // a box that is still to be granted; empty: none
   Area chosen = {};        // its box, unless the screen has become too small for that
   bool was_inside = true;  // of the screen, wholly, when that was chosen
-  bool system = false;     // a menu: the pointer and programs don't see it
+  WindowCover *cover = nullptr;
+  bool system = false;  // a menu: the pointer and programs don't see it
 
   Area Box() const { return {LeftEdge, TopEdge, LeftEdge + Width, TopEdge + Height}; }
   Area Inner() const { return {BorderLeft, BorderTop, Width - BorderRight, Height - BorderBottom}; }

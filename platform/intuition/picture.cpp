@@ -32,11 +32,29 @@ void CopyPixels(const Target &target, const Area &area, const BitMap *bitmap, in
     memcpy(target.At(area.left, y), PixelAt(bitmap, area.left - left, y - top), size_t(area.Width()) * 4);
 }
 
+Area CoverPlace(const WindowRecord *window) {
+  return window->cover ? Move(window->cover->Place(window->Inner()), window->LeftEdge, window->TopEdge) : Area{};
+}
+
+// On a row of the window's pixels, which begins at left.
+void DrawCover(const WindowRecord *window, const Area &place, uint32_t *row, int left, int right, int y) {
+  int first = std::max(left, place.left), end = std::min(right, place.right);
+  if (y >= place.top && y < place.bottom && first < end)
+    window->cover->Draw(place, row + (first - left), first, end, y);
+}
+
 void BlendPixels(const Target &target, const Area &area, const WindowRecord *window) {
   uint32_t weight = (window->opaqueness >> 24) + 1;
+  Area place = CoverPlace(window);
+  std::vector<uint32_t> covered(place.IsEmpty() ? 0 : size_t(area.Width()));
   for (int y = area.top; y < area.bottom; ++y) {
     uint32_t *to = target.At(area.left, y);
     const uint32_t *from = PixelAt(window->port.BitMap, area.left - window->LeftEdge, y - window->TopEdge);
+    if (!covered.empty()) {
+      std::copy_n(from, area.Width(), covered.data());
+      DrawCover(window, place, covered.data(), area.left, area.right, y);
+      from = covered.data();
+    }
     for (int x = 0; x < area.Width(); ++x) to[x] = Mix(to[x], from[x], weight);
   }
 }
@@ -57,8 +75,13 @@ void Compose(const Target &target, const ScreenRecord *screen, size_t first, con
   Compose(target, screen, first, {area.left, covered.top, covered.left, covered.bottom});
   Compose(target, screen, first, {covered.right, covered.top, area.right, covered.bottom});
   Compose(target, screen, first, {area.left, covered.bottom, area.right, area.bottom});
-  if (window->opaqueness == UINT32_MAX)
-    return CopyPixels(target, covered, window->port.BitMap, window->LeftEdge, window->TopEdge);
+  if (window->opaqueness == UINT32_MAX) {
+    CopyPixels(target, covered, window->port.BitMap, window->LeftEdge, window->TopEdge);
+    Area place = CoverPlace(window);
+    for (int y = std::max(covered.top, place.top); y < std::min(covered.bottom, place.bottom); ++y)
+      DrawCover(window, place, target.At(covered.left, y), covered.left, covered.right, y);
+    return;
+  }
   Compose(target, screen, first, covered);
   BlendPixels(target, covered, window);
 }
@@ -126,6 +149,23 @@ void DamagePointer() {
   const Desk &desk = TheDesk();
   if (!desk.pointer_screen) return;
   if (const PointerImage *pointer = CurrentPointer(desk)) Damage(desk.pointer_screen, PointerBox(desk, pointer));
+}
+
+bool CoverWindow(Window *window, WindowCover *cover) {
+  Change change;
+  if (window && Record(window)->cover && Record(window)->cover != cover) return false;
+  DamageCover(cover);
+  if (cover->window) Record(cover->window)->cover = nullptr;
+  cover->window = window;
+  if (window) Record(window)->cover = cover;
+  DamageCover(cover);
+  return true;
+}
+
+void DamageCover(const WindowCover *cover) {
+  if (!cover->window) return;
+  WindowRecord *window = Record(cover->window);
+  Damage(window->home, CoverPlace(window));
 }
 
 bool IsPictureShown() { return viewer.changed; }

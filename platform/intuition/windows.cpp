@@ -122,6 +122,7 @@ void RemoveWindow(WindowRecord *window) {
   Desk &desk = TheDesk();
   ScreenRecord *screen = window->home;
   DropMenus(window);
+  if (window->cover) window->cover->window = nullptr;
   std::erase(screen->windows, window);
   ForgetWindow(window);
   if (desk.obtainer == window) desk.obtainer = nullptr;

@@ -188,6 +188,7 @@ TEST_F(CodecsTest, Mp3FilesMayBeASingleFrame) {
   const Bytes frame = "\xFF\xFD\xE4" + Zeros(1149);
   EXPECT_EQ(Decode(frame).samples, std::vector<int>(2 * 1152, 0));
   EXPECT_EQ(Decode(frame + frame).samples.size(), 4u * 1152);
+  EXPECT_EQ(Decode(frame + "TAG" + Zeros(125), {.skip_tags = true}).samples.size(), 2u * 1152);
   EXPECT_FALSE(Decode("\xFF\xFEH" + Zeros(1) + Bytes("i\0!\0", 4)).good) << "a text is no music";
   EXPECT_FALSE(Decode("noise" + song).good);
   EXPECT_EQ(Decode("ID3" + Bytes("\3\0\0\0\0\0\17TIT2\0\0\0\5\0\0\0Name", 22) + song).samples.size(), 24000u);
@@ -229,6 +230,16 @@ TEST_F(CodecsTest, ModulesEndAfterOnePassAndSeekInsideOfPatterns) {
     EXPECT_LE(worst, 1) << "from frame " << frame << " on";
   }
   MIX_DestroyMixer(mixer);
+}
+
+// The library leaves the text of an empty message unset, which was once read.
+TEST_F(CodecsTest, ModulesMayHaveAnEmptyMessage) {
+  const Bytes file = "IMPM" + Field("Tune", 26) + LE(0x1004, 2) + LE(2, 2) + LE(0, 2) + LE(0, 2) + LE(1, 2) +
+                     LE(0x214, 2) + LE(0x200, 2) + LE(1, 2) + LE(1, 2) + Bytes("\x80\x30\6\x7D\x80\0", 6) + LE(0, 2) +
+                     LE(0, 4) + Zeros(4) + Bytes(64, ' ') + Bytes(64, '@') + Bytes("\0\xFF", 2) + LE(0, 4);
+  const Decoded tune = Decode(file);
+  EXPECT_EQ(tune["title"], "Tune") << tune.error;
+  EXPECT_EQ(tune["copyright"], "-");
 }
 
 TEST_F(CodecsTest, DamagedFilesEnd) {
@@ -316,12 +327,14 @@ TEST_F(CodecsTest, FluidSynthPlaysSongs) {
   const VYR_PropertiesID props = VYR_CreateProperties(), settings = VYR_CreateProperties();
   VYR_IOStream *font_stream = VYR_IOFromConstMem(font.data(), font.size());
   VYR_IOStream *song_stream = VYR_IOFromConstMem(song.data(), song.size());
+  VYR_SetPointerProperty(props, MIX_PROP_AUDIO_LOAD_IOSTREAM_POINTER, song_stream);
+  VYR_SetStringProperty(props, MIX_PROP_AUDIO_DECODER_STRING, "FLUIDSYNTH");
+  EXPECT_FALSE(MIX_LoadAudioWithProperties(props)) << "it would be silent without a SoundFont";
   VYR_SetPointerProperty(props, "VYR_mixer.decoder.fluidsynth.soundfont_iostream", font_stream);
   VYR_SetFloatProperty(settings, "synth.gain", 2);
   VYR_SetNumberProperty(settings, "synth.reverb.active", 0);
   VYR_SetNumberProperty(settings, "synth.chorus.active", 0);
   VYR_SetNumberProperty(props, "VYR_mixer.decoder.fluidsynth.props", settings);
-  VYR_SetPointerProperty(props, MIX_PROP_AUDIO_LOAD_IOSTREAM_POINTER, song_stream);
   MIX_Audio *audio = MIX_LoadAudioWithProperties(props);
   ASSERT_TRUE(audio) << VYR_GetError();
   EXPECT_TRUE(VYR_CloseIO(song_stream) && VYR_CloseIO(font_stream)) << "they stay open without closeio";

@@ -182,6 +182,7 @@ TEST(LoadingSounds, SurvivesEveryLackOfMemory) {
       MIX_Audio *audio =
           good ? MIX_LoadAudioFromStream(nullptr, VYR_IOFromConstMem(file.data(), file.size()), predecode, true)
                : nullptr;
+      EXPECT_TRUE(!audio || MIX_GetAudioDuration(audio) == 12) << "the sound got shorter";
       if (audio) MIX_DestroyAudio(audio);
       good = audio;
     }

@@ -62,7 +62,7 @@ struct Decoded {
 
 struct DecodeOptions {
   const char *path = nullptr;
-  bool ignore_loops = false;
+  bool ignore_loops = false, skip_tags = false;
   int channels = 0;    // to come out; 0: those of the file
   int most = 1 << 20;  // samples
 };
@@ -72,6 +72,7 @@ inline Decoded Decode(const Bytes &file, const DecodeOptions &options = {}) {
   const VYR_PropertiesID props = VYR_CreateProperties();
   VYR_SetStringProperty(props, MIX_PROP_AUDIO_LOAD_PATH_STRING, options.path);
   VYR_SetBooleanProperty(props, MIX_PROP_AUDIO_LOAD_IGNORE_LOOPS_BOOLEAN, options.ignore_loops);
+  VYR_SetBooleanProperty(props, MIX_PROP_AUDIO_LOAD_SKIP_METADATA_TAGS_BOOLEAN, options.skip_tags);
   MIX_AudioDecoder *decoder =
       MIX_CreateAudioDecoderFromStream(VYR_IOFromConstMem(file.data(), file.size()), true, props);
   VYR_DestroyProperties(props);

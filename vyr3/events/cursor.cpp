@@ -11,6 +11,7 @@
 #include "base/errors.h"
 #include "base/numbers.h"
 #include "base/owner.h"
+#include "base/surface.h"
 #include "mouse_p.h"
 
 static constexpr char kHotSpotX[] = "VYR.surface.hotspot.x", kHotSpotY[] = "VYR.surface.hotspot.y";
@@ -21,8 +22,6 @@ struct VYR_CursorAnimation {
   VYR_Cursor **frames;
   uint32_t *durations;
 };
-
-using OwnedSurface = Owner<VYR_Surface, VYR_DestroySurface>;
 
 // The list of all cursors.
 

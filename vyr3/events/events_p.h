@@ -34,7 +34,6 @@ bool VYR_SendDropfile(VYR_Window *window, const char *source, const char *file);
 bool VYR_SendDroptext(VYR_Window *window, const char *text);
 bool VYR_SendDropPosition(VYR_Window *window, float x, float y);
 bool VYR_SendDropComplete(VYR_Window *window);
-bool DropEventsEnabled();  // whether windows should accept drops
 
 bool VYR_SendPinch(uint32_t type, uint64_t timestamp, VYR_Window *window, float scale);
 

@@ -359,8 +359,6 @@ static void EnableJoystickEventsFor(uint32_t type) {
   }
 }
 
-bool DropEventsEnabled() { return VYR_EventEnabled(VYR_EVENT_DROP_FILE) || VYR_EventEnabled(VYR_EVENT_DROP_TEXT); }
-
 void VYR_SetEventEnabled(uint32_t type, bool enabled) {
   if (VYR_EventEnabled(type) == enabled) return;
   std::atomic<uint32_t> &word = queue->disabled[(type & 0xFFFF) / 32];

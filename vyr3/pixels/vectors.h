@@ -77,14 +77,6 @@ INLINE Words16 Alternated(Words16 a, Words16 b) {
   return Alternated<kPart>(a, b, std::make_index_sequence<16>());
 }
 
-// 16 bytes as numbers.
-INLINE Words16 WidenedAll(const void *from) {
-  typedef uint64_t Two __attribute__((vector_size(16)));
-  Two halves = LoadVector<Two>(from);
-  Bytes32 apart = (Bytes32)__builtin_shufflevector(halves, halves, 0, 0, 1, 1);
-  return Alternated<0>(apart, Bytes32{});
-}
-
 // Writes 32 pixels, given their first bytes, their second ones, and so on.
 INLINE void StorePixels(Bytes32 a, Bytes32 b, Bytes32 c, Bytes32 d, void *out) {
   Words16 first = Alternated<0>(a, b), second = Alternated<1>(a, b), third = Alternated<0>(c, d),

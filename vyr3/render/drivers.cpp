@@ -3,8 +3,8 @@
 
 #include "render_p.h"
 
-extern const VYR_RenderDriver GL_RenderDriver, SW_RenderDriver;
-static const VYR_RenderDriver *const kDrivers[] = {&GL_RenderDriver, &SW_RenderDriver};
+extern const VYR_RenderDriver GL_RenderDriver, OVL_RenderDriver, SW_RenderDriver;
+static const VYR_RenderDriver *const kDrivers[] = {&GL_RenderDriver, &OVL_RenderDriver, &SW_RenderDriver};
 
 extern const RenderDrivers kRenderDrivers __attribute__((weak));
 const RenderDrivers kRenderDrivers = {kDrivers, int(std::size(kDrivers))};

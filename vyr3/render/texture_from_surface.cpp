@@ -2,11 +2,10 @@
 #include <algorithm>
 
 #include "base/owner.h"
+#include "base/surface.h"
 #include "pixels/format_p.h"
 #include "pixels/surface_p.h"
 #include "render_p.h"
-
-using OwnedSurface = Owner<VYR_Surface, VYR_DestroySurface>;
 
 static VYR_PixelFormat ChooseFormat(const VYR_Renderer *renderer, VYR_Surface *surface) {
   VYR_PixelFormat format = surface->format, wanted = format;

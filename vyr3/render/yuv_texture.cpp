@@ -7,11 +7,9 @@
 #include <cstring>
 
 #include "base/errors.h"
-#include "base/owner.h"
+#include "base/surface.h"
 #include "pixels/surface_p.h"
 #include "pixels/yuv/yuv.h"
-
-using OwnedSurface = Owner<VYR_Surface, VYR_DestroySurface>;
 
 static bool IsUnsupported() { return VYR_SetError("Unsupported YUV format"); }
 

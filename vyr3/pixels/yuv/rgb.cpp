@@ -76,10 +76,14 @@ bool ConvertToRGB(const YUVPlanes &from, int width, int height, VYR_PixelFormat 
     const uint8_t *luma = OneLine(from.y + ptrdiff_t(y) * from.y_stride, from.y_step, luma_line, width);
     if (from.packed || y % 2 == 0) {
       ptrdiff_t offset = ptrdiff_t(from.ChromaRow(y)) * from.uv_stride;
-      u = OneLine(from.u + offset, from.uv_step, u_line, (width + 1) / 2);
-      v = OneLine(from.v + offset, from.uv_step, v_line, (width + 1) / 2);
+      u = from.u + offset, v = from.v + offset;
+      if (from.packed) {
+        u = OneLine(u, from.uv_step, u_line, (width + 1) / 2);
+        v = OneLine(v, from.uv_step, v_line, (width + 1) / 2);
+      }
     }
-    YUVRowToRGB(luma, u, v, direct ? reinterpret_cast<uint32_t *>(to) : pixels, width, order, type);
+    YUVRowToRGB(luma, u, v, from.packed ? 1 : from.uv_step, direct ? reinterpret_cast<uint32_t *>(to) : pixels, width,
+                order, type);
     if (format == VYR_PIXELFORMAT_RGB565) PackRGB565(pixels, reinterpret_cast<uint16_t *>(to), width);
     if (format == VYR_PIXELFORMAT_RGB24) PackRGB24(pixels, to, width);
   }

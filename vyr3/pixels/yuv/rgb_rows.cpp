@@ -1,11 +1,14 @@
-// Video samples to RGB in 16-bit numbers with six bits of fraction, RGB to video samples in floats.
+// Video samples to RGB with six bits of fraction, RGB to video samples as floats round them. Wide vectors do the same.
 #include "rgb_rows.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "base/bytes.h"
 #include "base/wide.h"
-#include "pixels/vectors.h"
+#ifdef __x86_64__
+#include <immintrin.h>
+#endif
 
 namespace {
 
@@ -29,54 +32,6 @@ constexpr ToYUV kToYUV[] = {
     {16, {0.1826f, 0.6142f, 0.062f}, {-0.1006f, -0.3386f, 0.4392f}, {0.4392f, -0.3989f, -0.0403f}},
     {0, {0.2627f, 0.678f, 0.0593f}, {-0.1395f, -0.36f, 0.4995f}, {0.4995f, -0.4593f, -0.0402f}}};
 
-// Converts 32 pixels at a time. Numbers have six bits of fraction and no sign: channels are raised so that none falls
-// below 0, and none reaches 65536 then. What is less than 0 on the way wraps around, and back.
-class PixelConverter {
- public:
-  explicit PixelConverter(const ToRGB &f)
-      : luma_(uint16_t(f.luma)),
-        v_to_r_(uint16_t(f.v_to_r)),
-        u_to_g_(uint16_t(f.u_to_g)),
-        v_to_g_(uint16_t(f.v_to_g)),
-        u_to_b_(uint16_t(f.u_to_b)),
-        start_(uint16_t(kRaise * 64 - f.offset * f.luma)) {}
-
-  template <PixelOrder kOrder>
-  INLINE void Convert(const uint8_t *y, const uint8_t *u, const uint8_t *v, void *out) const {
-    EvenOdd luma = Split(LoadVector<Bytes32>(y));
-    luma = {luma.even * luma_ + start_, luma.odd * luma_ + start_};
-    Words16 blue = WidenedAll(u) - middle_, red = WidenedAll(v) - middle_;
-    Bytes32 r = Channel(luma, red * v_to_r_), g = Channel(luma, blue * u_to_g_ + red * v_to_g_);
-    Bytes32 b = Channel(luma, blue * u_to_b_), a = Bytes32{} + 255;
-    switch (kOrder) {
-      case PixelOrder::kARGB:
-        return StorePixels(b, g, r, a, out);
-      case PixelOrder::kABGR:
-        return StorePixels(r, g, b, a, out);
-      case PixelOrder::kRGBA:
-        return StorePixels(a, b, g, r, out);
-      case PixelOrder::kBGRA:
-        return StorePixels(a, r, g, b, out);
-    }
-  }
-
- private:
-  static constexpr int kRaise = 289;
-
-  INLINE Bytes32 Channel(EvenOdd luma, Words16 chroma) const {
-    return (Bytes32)(Joined({ToByte(luma.even + chroma), ToByte(luma.odd + chroma)}) - raised_bytes_);
-  }
-  INLINE Words16 ToByte(Words16 value) const {  // still raised
-    Shorts16 byte = (Shorts16)(value >> 6);
-    byte = byte < lowest_ ? Shorts16{} + lowest_ : byte;
-    return (Words16)(byte > highest_ ? Shorts16{} + highest_ : byte);
-  }
-
-  uint16_t luma_, v_to_r_, u_to_g_, v_to_g_, u_to_b_, start_;
-  uint16_t middle_ = Hidden<uint16_t>(128), raised_bytes_ = Hidden<uint16_t>(kRaise * 257);
-  int16_t lowest_ = Hidden<int16_t>(kRaise), highest_ = Hidden<int16_t>(kRaise + 255);
-};
-
 template <PixelOrder kOrder>
 constexpr uint32_t Pack(uint32_t r, uint32_t g, uint32_t b) {
   switch (kOrder) {
@@ -91,15 +46,75 @@ constexpr uint32_t Pack(uint32_t r, uint32_t g, uint32_t b) {
   }
 }
 
+#ifdef __x86_64__
+#define WIDE __attribute__((target("avx2")))
+
+WIDE inline __m256i Load(const void *from) { return _mm256_loadu_si256(static_cast<const __m256i *>(from)); }
+WIDE inline void Store(void *to, __m256i value) { _mm256_storeu_si256(static_cast<__m256i *>(to), value); }
+
+// Writes 32 pixels, given their first bytes, their second ones, and so on.
+WIDE inline void StorePixels(__m256i a, __m256i b, __m256i c, __m256i d, uint32_t *out) {
+  __m256i low = _mm256_unpacklo_epi8(a, b), low_next = _mm256_unpacklo_epi8(c, d);
+  __m256i high = _mm256_unpackhi_epi8(a, b), high_next = _mm256_unpackhi_epi8(c, d);
+  // Each holds four pixels, and the four that come 16 later.
+  __m256i first = _mm256_unpacklo_epi16(low, low_next), second = _mm256_unpackhi_epi16(low, low_next);
+  __m256i third = _mm256_unpacklo_epi16(high, high_next), fourth = _mm256_unpackhi_epi16(high, high_next);
+  Store(out, _mm256_permute2x128_si256(first, second, 0x20));
+  Store(out + 8, _mm256_permute2x128_si256(third, fourth, 0x20));
+  Store(out + 16, _mm256_permute2x128_si256(first, second, 0x31));
+  Store(out + 24, _mm256_permute2x128_si256(third, fourth, 0x31));
+}
+
+// Converts 32 pixels at a time and returns how many it did. What is too large for 16 bits is white anyway.
 template <PixelOrder kOrder>
-INLINE void ConvertRow(const uint8_t *y, const uint8_t *u, const uint8_t *v, uint32_t *out, int width, const ToRGB &f) {
+WIDE int ConvertWide(const uint8_t *y, const uint8_t *u, const uint8_t *v, int step, uint32_t *out, int width,
+                     const ToRGB &f) {
+  const __m256i low_bytes = _mm256_set1_epi16(255), middle = _mm256_set1_epi16(128), a = _mm256_set1_epi8(-1);
+  const __m256i start = _mm256_set1_epi16(short(-f.offset * f.luma)), by_luma = _mm256_set1_epi16(short(f.luma));
+  const __m256i v_to_r = _mm256_set1_epi16(short(f.v_to_r)), u_to_g = _mm256_set1_epi16(short(f.u_to_g));
+  const __m256i v_to_g = _mm256_set1_epi16(short(f.v_to_g)), u_to_b = _mm256_set1_epi16(short(f.u_to_b));
+  const __m256i in_turn = _mm256_setr_epi8(0, 8, 1, 9, 2, 10, 3, 11, 4, 12, 5, 13, 6, 14, 7, 15,  //
+                                           0, 8, 1, 9, 2, 10, 3, 11, 4, 12, 5, 13, 6, 14, 7, 15);
   int x = 0;
-  if constexpr (kHasVectors) {
-    const PixelConverter converter(f);
-    for (; x <= width - 32; x += 32) converter.Convert<kOrder>(y + x, u + x / 2, v + x / 2, out + x);
+  for (; x <= width - 32; x += 32) {
+    __m256i luma = Load(y + x), blue, red;
+    if (step == 1) {
+      blue = _mm256_cvtepu8_epi16(_mm_loadu_si128(reinterpret_cast<const __m128i *>(u + x / 2)));
+      red = _mm256_cvtepu8_epi16(_mm_loadu_si128(reinterpret_cast<const __m128i *>(v + x / 2)));
+    } else {
+      __m256i pairs = Load(std::min(u, v) + x);
+      blue = _mm256_and_si256(pairs, low_bytes), red = _mm256_srli_epi16(pairs, 8);
+      if (v < u) std::swap(blue, red);
+    }
+    blue = _mm256_sub_epi16(blue, middle), red = _mm256_sub_epi16(red, middle);
+    __m256i even = _mm256_and_si256(luma, low_bytes), odd = _mm256_srli_epi16(luma, 8);
+    even = _mm256_add_epi16(_mm256_mullo_epi16(even, by_luma), start);
+    odd = _mm256_add_epi16(_mm256_mullo_epi16(odd, by_luma), start);
+    auto channel = [&](__m256i chroma) WIDE {
+      __m256i bytes = _mm256_packus_epi16(_mm256_srai_epi16(_mm256_adds_epi16(even, chroma), 6),
+                                          _mm256_srai_epi16(_mm256_adds_epi16(odd, chroma), 6));
+      return _mm256_shuffle_epi8(bytes, in_turn);
+    };
+    __m256i r = channel(_mm256_mullo_epi16(red, v_to_r)), b = channel(_mm256_mullo_epi16(blue, u_to_b));
+    __m256i g = channel(_mm256_add_epi16(_mm256_mullo_epi16(blue, u_to_g), _mm256_mullo_epi16(red, v_to_g)));
+    if (kOrder == PixelOrder::kARGB) StorePixels(b, g, r, a, out + x);
+    if (kOrder == PixelOrder::kABGR) StorePixels(r, g, b, a, out + x);
+    if (kOrder == PixelOrder::kRGBA) StorePixels(a, b, g, r, out + x);
+    if (kOrder == PixelOrder::kBGRA) StorePixels(a, r, g, b, out + x);
   }
+  return x;
+}
+#endif
+
+template <PixelOrder kOrder>
+void ConvertRow(const uint8_t *y, const uint8_t *u, const uint8_t *v, int step, uint32_t *out, int width,
+                const ToRGB &f) {
+  int x = 0;
+#ifdef __x86_64__
+  if (__builtin_cpu_supports("avx2")) x = ConvertWide<kOrder>(y, u, v, step, out, width, f);
+#endif
   for (; x < width; ++x) {
-    int luma = (y[x] - f.offset) * f.luma, blue = u[x / 2] - 128, red = v[x / 2] - 128;
+    int luma = (y[x] - f.offset) * f.luma, blue = u[x / 2 * step] - 128, red = v[x / 2 * step] - 128;
     auto channel = [=](int chroma) { return uint32_t(std::clamp((luma + chroma) >> 6, 0, 255)); };
     out[x] = Pack<kOrder>(channel(red * f.v_to_r), channel(blue * f.u_to_g + red * f.v_to_g), channel(blue * f.u_to_b));
   }
@@ -111,18 +126,18 @@ int Weighted(const float *factors, int r, int g, int b) {
 
 }  // namespace
 
-WIDE_VECTORS void YUVRowToRGB(const uint8_t *y, const uint8_t *u, const uint8_t *v, uint32_t *out, int width,
-                              PixelOrder order, YUVConversionType type) {
+void YUVRowToRGB(const uint8_t *y, const uint8_t *u, const uint8_t *v, int step, uint32_t *out, int width,
+                 PixelOrder order, YUVConversionType type) {
   const ToRGB &factors = kToRGB[type];
   switch (order) {
     case PixelOrder::kARGB:
-      return ConvertRow<PixelOrder::kARGB>(y, u, v, out, width, factors);
+      return ConvertRow<PixelOrder::kARGB>(y, u, v, step, out, width, factors);
     case PixelOrder::kABGR:
-      return ConvertRow<PixelOrder::kABGR>(y, u, v, out, width, factors);
+      return ConvertRow<PixelOrder::kABGR>(y, u, v, step, out, width, factors);
     case PixelOrder::kRGBA:
-      return ConvertRow<PixelOrder::kRGBA>(y, u, v, out, width, factors);
+      return ConvertRow<PixelOrder::kRGBA>(y, u, v, step, out, width, factors);
     case PixelOrder::kBGRA:
-      return ConvertRow<PixelOrder::kBGRA>(y, u, v, out, width, factors);
+      return ConvertRow<PixelOrder::kBGRA>(y, u, v, step, out, width, factors);
   }
 }
 
@@ -141,8 +156,7 @@ void PackRGB24(const uint32_t *pixels, uint8_t *out, int width) {
   }
 }
 
-WIDE_VECTORS void HalveRGBRows(const uint32_t *__restrict first, const uint32_t *__restrict second,
-                               uint32_t *__restrict out, int width) {
+static void HalvePlain(const uint32_t *first, const uint32_t *second, uint32_t *out, int width) {
   auto mean = [](uint64_t above, uint64_t below) {  // of two pixels each
     constexpr uint64_t kRedBlue = 0x00FF00FF00FF00FF, kGreen = 0x0000FF000000FF00;
     uint64_t red_blue = (above & kRedBlue) + (below & kRedBlue), green = (above & kGreen) + (below & kGreen);
@@ -157,19 +171,100 @@ WIDE_VECTORS void HalveRGBRows(const uint32_t *__restrict first, const uint32_t 
 
 // The channels stay in their places of the pixel: factors that are smaller by as much make up for it exactly. No sum is
 // too small for its range.
-WIDE_VECTORS void RGBRowToSamples(const uint32_t *__restrict pixels, uint8_t *__restrict out, int count, Sample sample,
-                                  YUVConversionType type) {
-  const ToYUV &row = kToYUV[type];
-  const float *factors = sample == Sample::kY ? row.y : sample == Sample::kU ? row.u : row.v;
+WIDE_VECTORS static void WeighInFloats(const uint32_t *__restrict pixels, uint8_t *__restrict out, int count,
+                                       const float *factors, int most, uint8_t offset) {
   float red = factors[0] / 65536, green = factors[1] / 256, blue = factors[2];
-  int most = sample == Sample::kY ? 255 : 127;
-  auto offset = uint8_t(sample == Sample::kY ? row.offset : 128);
   for (int i = 0; i < count; ++i) {
     uint32_t pixel = pixels[i];
     float sum =
         red * float(int(pixel & 0xFF0000)) + green * float(int(pixel & 0xFF00)) + blue * float(int(pixel & 0xFF));
     out[i] = uint8_t(uint8_t(std::min(int(sum + 0.5f), most)) + offset);
   }
+}
+
+#ifdef __x86_64__
+// The same in whole numbers with 16 bits of fraction, 32 pixels at a time. Such a sum is a little off: where that could
+// matter, within doubt of the next number, the floats decide. Returns how many pixels it did.
+WIDE static int WeighWhole(const uint32_t *pixels, uint8_t *out, int count, const float *factors, int most,
+                           uint8_t offset) {
+  int whole[3];
+  double above = 0, below = 0;  // how far the true sum may be off
+  for (int i = 0; i < 3; ++i) {
+    double exact = std::round(factors[i] * 1e4) * 6.5536;
+    whole[i] = std::min(int(std::lrint(exact)), i == 1 ? 65534 : 32767);
+    (exact > whole[i] ? above : below) += 255 * std::abs(exact - whole[i]);
+  }
+  auto pair = [](int low, int high) WIDE { return _mm256_set1_epi32((low & 0xFFFF) | int(uint32_t(high) << 16)); };
+  const __m256i blue_red = pair(whole[2], whole[0]), green = pair(whole[1] / 2, whole[1] - whole[1] / 2);
+  const __m256i start = _mm256_set1_epi32(32768 + int(above) + 2), doubt = pair(int(above + below) + 4, 0);
+  const __m256i low_bytes = pair(255, 255), zero = _mm256_setzero_si256();
+  const __m256i green_twice = _mm256_setr_epi8(1, -1, 1, -1, 5, -1, 5, -1, 9, -1, 9, -1, 13, -1, 13, -1,  //
+                                               1, -1, 1, -1, 5, -1, 5, -1, 9, -1, 9, -1, 13, -1, 13, -1);
+  const __m256i order = _mm256_setr_epi32(0, 4, 1, 5, 2, 6, 3, 7), offsets = _mm256_set1_epi8(char(offset));
+  int done = 0;
+  for (; done <= count - 32; done += 32) {
+    __m256i least = _mm256_set1_epi32(-1);  // of the fractions, in the low halves
+    auto weigh = [&](int i) WIDE {
+      __m256i eight = Load(pixels + done + i);
+      __m256i sum = _mm256_add_epi32(_mm256_madd_epi16(_mm256_and_si256(eight, low_bytes), blue_red),
+                                     _mm256_madd_epi16(_mm256_shuffle_epi8(eight, green_twice), green));
+      sum = _mm256_add_epi32(sum, start);
+      least = _mm256_min_epu16(least, sum);
+      return _mm256_srai_epi32(sum, 16);
+    };
+    __m256i first = _mm256_packs_epi32(weigh(0), weigh(8)), second = _mm256_packs_epi32(weigh(16), weigh(24)), bytes;
+    if (most == 255) {
+      bytes = _mm256_packus_epi16(first, second);
+    } else {
+      bytes = _mm256_packs_epi16(first, second);
+      bytes = _mm256_sub_epi8(bytes, _mm256_cmpgt_epi8(zero, bytes));  // towards 0, as floats are cut
+    }
+    bytes = _mm256_add_epi8(_mm256_permutevar8x32_epi32(bytes, order), offsets);
+    Store(out + done, bytes);
+    least = _mm256_blend_epi16(least, _mm256_set1_epi32(-1), 0xAA);
+    if (_mm256_movemask_epi8(_mm256_cmpeq_epi16(_mm256_min_epu16(least, doubt), least)))
+      WeighInFloats(pixels + done, out + done, 32, factors, most, offset);
+  }
+  return done;
+}
+
+// The means of eight pairs of pixels, each with the pair below.
+WIDE static int HalveWide(const uint32_t *first, const uint32_t *second, uint32_t *out, int width) {
+  const __m256i side_by_side = _mm256_setr_epi8(0, 4, 1, 5, 2, 6, 3, 7, 8, 12, 9, 13, 10, 14, 11, 15,  //
+                                                0, 4, 1, 5, 2, 6, 3, 7, 8, 12, 9, 13, 10, 14, 11, 15);
+  int x = 0;
+  auto mean = [&](int i) WIDE {
+    auto sums = [&](const uint32_t *row) WIDE {
+      __m256i pixels = Load(row + x + i);
+      return _mm256_maddubs_epi16(_mm256_shuffle_epi8(pixels, side_by_side), _mm256_set1_epi8(1));
+    };
+    return _mm256_srli_epi16(_mm256_add_epi16(sums(first), sums(second)), 2);
+  };
+  for (; x <= width - 16; x += 16) {
+    __m256i pixels = _mm256_permute4x64_epi64(_mm256_packus_epi16(mean(0), mean(8)), 0xD8);
+    Store(out + x / 2, pixels);
+  }
+  return x;
+}
+#endif
+
+void HalveRGBRows(const uint32_t *first, const uint32_t *second, uint32_t *out, int width) {
+  int done = 0;
+#ifdef __x86_64__
+  if (__builtin_cpu_supports("avx2")) done = HalveWide(first, second, out, width);
+#endif
+  HalvePlain(first + done, second + done, out + done / 2, width - done);
+}
+
+void RGBRowToSamples(const uint32_t *pixels, uint8_t *out, int count, Sample sample, YUVConversionType type) {
+  const ToYUV &row = kToYUV[type];
+  const float *factors = sample == Sample::kY ? row.y : sample == Sample::kU ? row.u : row.v;
+  int most = sample == Sample::kY ? 255 : 127, done = 0;
+  auto offset = uint8_t(sample == Sample::kY ? row.offset : 128);
+#ifdef __x86_64__
+  if (__builtin_cpu_supports("avx2")) done = WeighWhole(pixels, out, count, factors, most, offset);
+#endif
+  WeighInFloats(pixels + done, out + done, count - done, factors, most, offset);
 }
 
 // Limited range begins at 64 of 1023, as at 16 of 255.

@@ -4,10 +4,11 @@
 
 #include "planes.h"
 
-// Luma and two lines of chroma, one sample for two pixels, to 32-bit pixels.
+// Luma and chroma, one sample for two pixels, to 32-bit pixels. The samples of each chroma lie step bytes apart: with 2
+// they take turns, in one line.
 enum class PixelOrder { kARGB, kABGR, kRGBA, kBGRA };
-void YUVRowToRGB(const uint8_t *y, const uint8_t *u, const uint8_t *v, uint32_t *out, int width, PixelOrder order,
-                 YUVConversionType type);
+void YUVRowToRGB(const uint8_t *y, const uint8_t *u, const uint8_t *v, int step, uint32_t *out, int width,
+                 PixelOrder order, YUVConversionType type);
 
 // Packs ARGB pixels into 16 bits, or into the bytes red, green, blue.
 void PackRGB565(const uint32_t *pixels, uint16_t *out, int width);

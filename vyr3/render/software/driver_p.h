@@ -1,4 +1,4 @@
-// What the files of the software driver share. One thread a renderer.
+// What the files of the software driver share, with the overlay driver too. One thread a renderer.
 #pragma once
 #include <algorithm>
 

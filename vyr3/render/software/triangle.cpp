@@ -79,6 +79,10 @@ struct TriangleDrawer::Slope {
   bool huge;                               // the products don't fit, and the last bits don't matter
   uint64_t start = 0, by_x = 0, by_y = 0;  // in parts of the area; sums may wrap on the way to one that fits
   int64_t step, step_rest;
+  // The same with 32 bits of fraction, counted from the corner of the triangle's bounds. All of it is rounded up; in a
+  // small triangle that adds up to less than one part of the area, and so never reaches the next whole number.
+  bool small;
+  int64_t corner, right, down;
 
   void Set(const Edges &of, int a, int b, int c) {
     edges = &of;
@@ -92,7 +96,17 @@ struct TriangleDrawer::Slope {
     }
     step = FloorDivide(int64_t(by_x), of.area);
     step_rest = int64_t(by_x) - step * of.area;
+    auto gentle = [&](uint64_t by) { return std::abs(int64_t(by)) >> 10 < of.area; };  // else numbers grow too large
+    small = !huge && of.area < 1 << 20 && of.bounds.w <= 1024 && of.bounds.h <= 1024 && gentle(by_x) && gentle(by_y);
+    if (!small) return;
+    corner = Fixed(int64_t(start + uint64_t(of.bounds.x) * by_x + uint64_t(of.bounds.y) * by_y));
+    right = Fixed(int64_t(by_x)), down = Fixed(int64_t(by_y));
   }
+  int64_t Fixed(int64_t parts) const {
+    int64_t whole = FloorDivide(parts, edges->area), rest = parts - whole * edges->area;
+    return int64_t(uint64_t(whole) << 32) + ((rest << 32) + edges->area - 1) / edges->area;
+  }
+  int64_t FixedAt(int x, int y) const { return corner + (x - edges->bounds.x) * right + (y - edges->bounds.y) * down; }
 
   // Along a row, from a pixel on.
   Line From(int x, int y) const {
@@ -209,7 +223,24 @@ static int Address(int64_t texel, int size, VYR_TextureAddressMode mode) {
   return int(rest < 0 ? rest + size : rest);
 }
 
+// The usual sprite: small, of 32-bit pixels, and nothing beside the texture is asked for.
+bool TriangleDrawer::ReadSmall(const Slope *slopes, int x, int y, uint8_t *to, int count) const {
+  if (!slopes[0].small || !slopes[1].small || BytesOf(texture_->format) != 4) return false;
+  int64_t u = slopes[0].FixedAt(x, y), v = slopes[1].FixedAt(x, y), u_step = slopes[0].right, v_step = slopes[1].right;
+  auto inside = [&](int64_t first, int64_t step, int size) {
+    int64_t last = first + (count - 1) * step;
+    return std::min(first, last) >= 0 && std::max(first, last) >> 32 < size;
+  };
+  if (!inside(u, u_step, texture_->w) || !inside(v, v_step, texture_->h)) return false;
+  const auto *pixels = static_cast<const uint8_t *>(texture_->pixels);
+  const ptrdiff_t pitch = texture_->pitch;
+  for (int i = 0; i < count; ++i, u += u_step, v += v_step)
+    StoreWord(to + 4 * i, LoadWord<uint32_t>(pixels + (v >> 32) * pitch + (u >> 32) * 4));
+  return true;
+}
+
 void TriangleDrawer::ReadTexels(const Slope *slopes, int x, int y, uint8_t *to, int count) const {
+  if (ReadSmall(slopes, x, y, to, count)) return;
   Line u = slopes[0].From(x, y), v = slopes[1].From(x, y);
   const auto *pixels = static_cast<const uint8_t *>(texture_->pixels);
   int bytes = BytesOf(texture_->format), pitch = texture_->pitch;

@@ -27,6 +27,7 @@ class TriangleDrawer {
   struct Slope;
   void DrawTexels(const Slope *slopes, int x, int y, int count);
   void DrawShaded(const Slope *slopes, int x, int y, int count);
+  bool ReadSmall(const Slope *slopes, int x, int y, uint8_t *to, int count) const;
   void ReadTexels(const Slope *slopes, int x, int y, uint8_t *to, int count) const;
   bool BeginShading();
 

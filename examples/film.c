@@ -1,0 +1,106 @@
+/* A film of I420 frames, with a subtitle now and then. It makes them itself, or reads them from a Y4M file:
+ *   film [FILE.y4m]
+ * VYR_RENDER_DRIVER=overlay shows the frames in a video layer, which the display enlarges by itself. */
+#include <stdio.h>
+#include <stdlib.h>
+#include <string.h>
+#include <vyr3/VYR_main.h>
+#include <vyr3/vyr3.h>
+
+typedef struct {
+  FILE *file; /* NULL: a film of our own */
+  int w, h, rate, scale, number;
+  uint8_t *pixels;
+  size_t size;
+} Film;
+
+/* "YUV4MPEG2 W640 H480 F25:1 C420jpeg ..." */
+static int OpenFilm(Film *film, const char *path) {
+  char line[256] = "";
+  film->w = 640, film->h = 360, film->rate = 25, film->scale = 1;
+  if (path) {
+    film->file = fopen(path, "rb");
+    if (!film->file || !fgets(line, sizeof line, film->file) || strncmp(line, "YUV4MPEG2 ", 10)) return 0;
+    for (char *word = strtok(line + 10, " \n"); word; word = strtok(NULL, " \n")) {
+      if (*word == 'W') film->w = atoi(word + 1);
+      if (*word == 'H') film->h = atoi(word + 1);
+      if (*word == 'F') sscanf(word + 1, "%d:%d", &film->rate, &film->scale);
+      if (*word == 'C' && (strncmp(word, "C420", 4) || word[4] == 'p')) return 0; /* other samples, or more bits */
+    }
+  }
+  if (film->w < 1 || film->h < 1 || film->w > 8192 || film->h > 8192 || film->rate < 1 || film->scale < 1) return 0;
+  film->size = (size_t)film->w * film->h + 2 * (size_t)((film->w + 1) / 2) * ((film->h + 1) / 2);
+  film->pixels = malloc(film->size);
+  return film->pixels != NULL;
+}
+
+/* Hills of light that wander, in colours that change. */
+static void DrawFrame(Film *film) {
+  int cw = (film->w + 1) / 2, ch = (film->h + 1) / 2, n = film->number;
+  uint8_t *y = film->pixels, *u = y + film->w * film->h, *v = u + cw * ch;
+  for (int row = 0; row < film->h; ++row) {
+    for (int x = 0; x < film->w; ++x) {
+      int a = (x + 3 * n) % 256, b = (row + 2 * n) % 256;
+      *y++ = (uint8_t)(40 + (abs(a - 128) + abs(b - 128)) * 3 / 4);
+    }
+  }
+  for (int row = 0; row < ch; ++row) {
+    for (int x = 0; x < cw; ++x) {
+      *u++ = (uint8_t)(64 + abs((x + n) % 256 - 128));
+      *v++ = (uint8_t)(64 + abs((row * 2 - n + 25600) % 256 - 128));
+    }
+  }
+}
+
+static int ReadFrame(Film *film) {
+  char line[256];
+  ++film->number;
+  if (!film->file) return DrawFrame(film), 1;
+  return fgets(line, sizeof line, film->file) && !strncmp(line, "FRAME", 5) &&
+         fread(film->pixels, 1, film->size, film->file) == film->size;
+}
+
+static void DrawSubtitle(VYR_Renderer *renderer, int w, int h, const char *text) {
+  float x = (float)(w - 16 * (int)strlen(text)) / 4, y = (float)h / 2 - 20;
+  VYR_SetRenderScale(renderer, 2, 2);
+  VYR_SetRenderDrawColor(renderer, 0, 0, 0, 255);
+  VYR_RenderDebugText(renderer, x + 1, y + 1, text);
+  VYR_SetRenderDrawColor(renderer, 255, 255, 255, 255);
+  VYR_RenderDebugText(renderer, x, y, text);
+  VYR_SetRenderScale(renderer, 1, 1);
+}
+
+int main(int argc, char *argv[]) {
+  Film film = {0};
+  VYR_Window *window;
+  VYR_Renderer *renderer;
+  VYR_Texture *frame;
+  int running = 1;
+  if (!OpenFilm(&film, argc > 1 ? argv[1] : NULL)) return fprintf(stderr, "This is no 4:2:0 film in a Y4M file\n"), 1;
+  VYR_SetHint("VYR_RENDER_DRIVER", "overlay,software"); /* some displays scale films by themselves */
+  if (!VYR_Init(VYR_INIT_VIDEO) ||
+      !VYR_CreateWindowAndRenderer("Film", film.w, film.h, VYR_WINDOW_RESIZABLE, &window, &renderer) ||
+      !(frame = VYR_CreateTexture(renderer, VYR_PIXELFORMAT_IYUV, VYR_TEXTUREACCESS_STREAMING, film.w, film.h))) {
+    return fprintf(stderr, "%s\n", VYR_GetError()), 1;
+  }
+  uint64_t start = VYR_GetTicks();
+  while (running && ReadFrame(&film)) {
+    int w, h;
+    VYR_Event event;
+    while (VYR_PollEvent(&event)) running &= event.type != VYR_EVENT_QUIT;
+    VYR_UpdateTexture(frame, NULL, film.pixels, film.w);
+    VYR_SetRenderDrawColor(renderer, 0, 0, 0, 255);
+    VYR_RenderClear(renderer);
+    VYR_RenderTexture(renderer, frame, NULL, NULL);
+    VYR_GetRenderOutputSize(renderer, &w, &h);
+    if (film.number / film.rate % 8 > 4) DrawSubtitle(renderer, w, h, "A film without actors");
+    VYR_RenderPresent(renderer);
+    uint64_t next = start + (uint64_t)film.number * 1000 * (uint64_t)film.scale / (uint64_t)film.rate;
+    uint64_t now = VYR_GetTicks();
+    if (next > now) VYR_Delay((uint32_t)(next - now));
+  }
+  VYR_Quit();
+  if (film.file) fclose(film.file);
+  free(film.pixels);
+  return 0;
+}

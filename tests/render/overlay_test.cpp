@@ -1,0 +1,223 @@
+// The overlay driver on a window of the system, with a video layer whose abilities the tests choose.
+#include <control.h>
+#include <control_cgxvideo.h>
+#include <control_intuition.h>
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+#include "scene.h"
+
+class OverlayRenderer : public testing::Test {
+ protected:
+  void SetUp() override { TakeVideoCalls(); }
+  void TearDown() override {
+    VYR_Quit();
+    VYR_ResetHints();
+    StopFailures();
+    SetVideoHardware();
+  }
+  void Open(int w = 320, int h = 200, VYR_WindowFlags flags = 0) {
+    VYR_SetHint("VYR_RENDER_DRIVER", "overlay");
+    ASSERT_TRUE(VYR_Init(VYR_INIT_VIDEO)) << VYR_GetError();
+    ASSERT_TRUE(VYR_CreateWindowAndRenderer("overlay", w, h, flags, &window, &renderer)) << VYR_GetError();
+    ASSERT_STREQ(VYR_GetRendererName(renderer), "overlay");
+    MoveMouse(nullptr, 0, 0);
+    TakeVideoCalls();
+  }
+  void Clear(uint8_t r, uint8_t g, uint8_t b) {
+    VYR_SetRenderDrawColor(renderer, r, g, b, 255);
+    VYR_RenderClear(renderer);
+  }
+  // A frame of one colour, drawn over the whole window.
+  void ShowFilm(VYR_Texture *film, bool update = true) {
+    if (update) {
+      std::vector<uint8_t> y(size_t(film->w * film->h), 81), u(y.size() / 4, 90), v(y.size() / 4, 240);  // red
+      ASSERT_TRUE(VYR_UpdateYUVTexture(film, nullptr, y.data(), film->w, u.data(), film->w / 2, v.data(), film->w / 2));
+    }
+    Clear(0, 0, 0);
+    VYR_RenderTexture(renderer, film, nullptr, nullptr);
+    if (subtitle) {
+      VYR_SetRenderDrawColor(renderer, 255, 255, 255, 255);
+      VYR_RenderDebugText(renderer, 8, 8, "Subtitle");
+    }
+    VYR_RenderPresent(renderer);
+  }
+  // What the monitor shows inside the window, without its last column and row.
+  uint32_t Shown(int x, int y) {
+    Window *win = FindWindow("overlay");
+    return TakePicture().At(win->LeftEdge + win->BorderLeft + x, win->TopEdge + win->BorderTop + y) & 0xFFFFFF;
+  }
+  static bool IsRed(uint32_t color) { return color >> 16 > 240 && (color >> 8 & 255) < 16 && (color & 255) < 16; }
+
+  VYR_Window *window;
+  VYR_Renderer *renderer;
+  bool subtitle = false;
+};
+
+TEST_F(OverlayRenderer, DrawsTheSameSceneAndShowsIt) {
+  Open();
+  DrawScene(renderer);
+  VYR_Surface *picture = VYR_RenderReadPixels(renderer, nullptr);
+  // Turned pictures and slanted textures are rounded in another way.
+  EXPECT_LT(CountWrongPixels(picture, 12), 320 * 200 / 100);
+  VYR_RenderPresent(renderer);
+  EXPECT_EQ(TakeVideoCalls(), "create RGB16 320x200, attach, lock, swap");
+  Window *win = FindWindow("overlay");
+  Picture shown = TakePicture();
+  int wrong = 0;
+  for (int y = 0; y < 199; ++y)
+    for (int x = 0; x < 319; ++x) {
+      uint32_t a = Canvas::ColorAt(picture, x, y),
+               b = shown.At(win->LeftEdge + win->BorderLeft + x, win->TopEdge + win->BorderTop + y);
+      for (int shift : {0, 8, 16}) wrong += std::abs(int(a >> shift & 255) - int(b >> shift & 255)) > 7;
+    }
+  EXPECT_EQ(wrong, 0);
+  VYR_DestroySurface(picture);
+}
+
+TEST_F(OverlayRenderer, ShowsVideoFormatsAndTiles) {
+  Open();
+  DrawVideoAndPalettes(renderer);
+  VYR_Surface *picture = VYR_RenderReadPixels(renderer, nullptr);
+  Canvas canvas(320, 200);
+  DrawVideoAndPalettes(canvas.renderer);
+  EXPECT_LT(CountDifferentPixels(picture, canvas.surface, 10), 320 * 200 / 100);
+  VYR_DestroySurface(picture);
+}
+
+// A film goes into the layer as it comes; a subtitle makes a composed picture of it, and without it the film returns.
+TEST_F(OverlayRenderer, ShowsFilmsWithoutDrawing) {
+  Open(640, 400);
+  VYR_Texture *film = VYR_CreateTexture(renderer, VYR_PIXELFORMAT_IYUV, VYR_TEXTUREACCESS_STREAMING, 320, 200);
+  ShowFilm(film);
+  EXPECT_EQ(TakeVideoCalls(), "create YCbCr420 320x200 smooth, attach, lock, swap");
+  EXPECT_TRUE(IsRed(Shown(300, 300))) << std::hex << Shown(300, 300);
+  ShowFilm(film);
+  EXPECT_EQ(TakeVideoCalls(), "lock, swap");
+  ShowFilm(film, false);
+  EXPECT_EQ(TakeVideoCalls(), "");
+  VYR_RenderPresent(renderer);  // with nothing new, an old picture once came back
+  EXPECT_EQ(TakeVideoCalls(), "");
+
+  subtitle = true;
+  ShowFilm(film);
+  EXPECT_EQ(TakeVideoCalls(), "lock, detach, delete, create RGB16 640x400, attach, lock, swap");
+  EXPECT_TRUE(IsRed(Shown(300, 300)));
+  subtitle = false;
+  for (int i = 0; i < 7; ++i) ShowFilm(film);
+  EXPECT_EQ(TakeVideoCalls().find("create"), std::string::npos);
+  ShowFilm(film);
+  EXPECT_EQ(TakeVideoCalls(), "detach, delete, create YCbCr420 320x200 smooth, attach, lock, swap");
+
+  FailCalls("LockVLayer", 2);  // for the update and for the frame
+  ShowFilm(film);
+  EXPECT_EQ(TakeVideoCalls(), "detach, delete, create RGB16 640x400, attach, lock, swap");
+  EXPECT_TRUE(IsRed(Shown(300, 300)));
+  Clear(0, 0, 255);
+  VYR_RenderPresent(renderer);
+  EXPECT_EQ(Shown(100, 100), 0x0000FFu);
+}
+
+TEST_F(OverlayRenderer, FollowsItsWindow) {
+  Open(320, 200, VYR_WINDOW_RESIZABLE);
+  VYR_Texture *film = VYR_CreateTexture(renderer, VYR_PIXELFORMAT_IYUV, VYR_TEXTUREACCESS_STREAMING, 320, 200);
+  ShowFilm(film);
+  VYR_SetWindowSize(window, 500, 300);
+  VYR_SyncWindow(window);
+  VYR_PumpEvents();
+  TakeVideoCalls();
+  ShowFilm(film);
+  EXPECT_EQ(TakeVideoCalls(), "lock, swap");
+  int w, h;
+  VYR_GetWindowSizeInPixels(window, &w, &h);
+  EXPECT_TRUE(IsRed(Shown(w - 8, h - 8))) << w << "x" << h << " " << std::hex << Shown(w - 8, h - 8);
+  VYR_SetWindowFullscreen(window, true);
+  VYR_SyncWindow(window);
+  VYR_PumpEvents();
+  ShowFilm(film);
+  EXPECT_TRUE(IsRed(TakePicture().At(60, 60) & 0xFFFFFF));
+  VYR_HideWindow(window);
+  VYR_RenderPresent(renderer);
+  VYR_ShowWindow(window);
+  VYR_PumpEvents();
+  ShowFilm(film);
+  EXPECT_TRUE(IsRed(TakePicture().At(60, 60) & 0xFFFFFF));
+}
+
+// What the display can't do is replaced by the next best, and not asked for in each frame.
+TEST_F(OverlayRenderer, TakesSimplerFormats) {
+  struct Case {
+    uint32_t formats;
+    const char *refused, *calls;
+  } cases[] = {{0x5, "", "create YCbCr16 320x200 smooth, attach, lock, swap"},
+               {0x4, "", "create RGB16 320x200 smooth, attach, lock, swap"},
+               {0, "CreateVLayerHandleTagList",
+                "refuse YCbCr420 320x200 smooth, refuse YCbCr16 320x200 smooth, create RGB16 320x200 smooth, attach, "
+                "lock, swap"}};
+  for (const Case &test : cases) {
+    VideoHardware hardware;
+    hardware.formats = test.formats;
+    SetVideoHardware(hardware);
+    Open();
+    VYR_Texture *film = VYR_CreateTexture(renderer, VYR_PIXELFORMAT_NV12, VYR_TEXTUREACCESS_STREAMING, 320, 200);
+    std::vector<uint8_t> y(320 * 200, 81), uv;
+    for (int i = 0; i < 160 * 100; ++i) uv.push_back(90), uv.push_back(240);
+    VYR_UpdateNVTexture(film, nullptr, y.data(), 320, uv.data(), 320);
+    if (*test.refused) FailCalls(test.refused, 2);
+    ShowFilm(film, false);
+    EXPECT_EQ(TakeVideoCalls(), test.calls);
+    EXPECT_TRUE(IsRed(Shown(100, 100))) << std::hex << Shown(100, 100);
+    VYR_Quit();
+  }
+}
+
+TEST_F(OverlayRenderer, DrawsIntoTheWindowWithoutALayer) {
+  Open();
+  FailCalls("CreateVLayerHandleTagList", 1000);
+  for (int i = 0; i < 3; ++i) {
+    Clear(10, 20, 30);
+    VYR_SetRenderDrawColor(renderer, 200, 100, 50, 255);
+    VYR_RenderFillRect(renderer, nullptr);
+    VYR_RenderPresent(renderer);
+  }
+  EXPECT_EQ(TakeVideoCalls(), "refuse RGB16 320x200");
+  EXPECT_EQ(Shown(160, 100), 0xC86432u);
+}
+
+TEST_F(OverlayRenderer, NeedsAnAbleDisplay) {
+  VideoHardware hardware;
+  hardware.formats = 0x9;
+  SetVideoHardware(hardware);
+  ASSERT_TRUE(VYR_Init(VYR_INIT_VIDEO));
+  VYR_Window *plain = VYR_CreateWindow("overlay", 100, 100, 0);
+  EXPECT_FALSE(VYR_CreateRenderer(plain, "overlay"));
+  EXPECT_STREQ(VYR_GetError(), "No 16-bit RGB overlay on this screen");
+  hardware.version = 42;
+  SetVideoHardware(hardware);
+  EXPECT_FALSE(VYR_CreateRenderer(plain, "overlay"));
+  EXPECT_STREQ(VYR_GetError(), "Couldn't open cgxvideo.library 43+");
+  hardware.version = 43;  // it can't be asked
+  SetVideoHardware(hardware);
+  VYR_Renderer *made = VYR_CreateRenderer(plain, "overlay");
+  EXPECT_TRUE(made) << VYR_GetError();
+  EXPECT_EQ(CountOpens("cgxvideo.library"), 1);
+  VYR_DestroyRenderer(made);
+  EXPECT_EQ(CountOpens("cgxvideo.library"), 0);
+}
+
+// Drawing in a size of one's own happens in that size; the layer enlarges it.
+TEST_F(OverlayRenderer, ComposesInLogicalPixels) {
+  Open(640, 480);
+  VYR_SetRenderLogicalPresentation(renderer, 100, 50, VYR_LOGICAL_PRESENTATION_LETTERBOX);
+  Clear(0, 0, 0);
+  VYR_SetRenderDrawColor(renderer, 255, 255, 255, 255);
+  VYR_FRect dot = {50, 25, 1, 1};
+  VYR_RenderFillRect(renderer, &dot);
+  VYR_RenderPresent(renderer);
+  EXPECT_EQ(TakeVideoCalls(), "create RGB16 100x50, attach, lock, swap");
+  EXPECT_EQ(Shown(323, 243), 0xFFFFFFu);  // 6.4 pixels each, below a bar of 80
+  EXPECT_EQ(Shown(315, 243), 0u);
+  EXPECT_EQ(Shown(330, 243), 0u);
+}
