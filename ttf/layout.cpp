@@ -82,6 +82,8 @@ bool TTF_GetTextExtent(const TextRun &run, Margin margin, TextExtent *extent) {
   int outline = run.font->outline;
   int around = MarginOf(run.font, margin);
   extent->width = positions->glyphs.Empty() ? 0 : line.Width();
+  extent->top = line.Top();
+  extent->bottom = line.Bottom();
   extent->height = ClampToInt(int64_t(line.Bottom()) - line.Top() + 2 * outline + 2 * around);
   extent->x = -line.Left() + outline + around;
   extent->y = std::max(-line.Top(), 0) + outline;

@@ -41,6 +41,7 @@ const TTF_GlyphPositions *TTF_LayoutText(const TextRun &run);
 
 struct TextExtent {
   int width, height;
+  int top, bottom;                   // how far the glyphs reach, from the line's top downwards
   int x, y;                          // what to add to the glyphs' positions, so that all are inside
   const TTF_GlyphPositions *layout;  // as TTF_LayoutText gives it
 };

@@ -108,14 +108,18 @@ static void TrimLine(TTF_TextLine *line, bool last, bool trim) {
   while (trim && line->length && IsSpace(line->start[line->length - 1])) --line->length;
 }
 
-static int WidestOf(const TextRun &run, Margin margin, const List<TTF_TextLine> &lines) {
-  int widest = 1;
-  for (const TTF_TextLine &line : lines) {
+static bool MeasureLines(Breaking *breaking, int *widest) {
+  const TextRun &run = breaking->run;
+  *widest = 1;
+  for (const TTF_TextLine &line : *breaking->lines) {
     TextExtent extent;
-    bool measured = TTF_GetTextExtent({run.font, line.start, line.length, run.direction, run.script}, margin, &extent);
-    if (measured) widest = std::max(widest, extent.width);
+    TextRun part = {run.font, line.start, line.length, run.direction, run.script};
+    if (!TTF_GetTextExtent(part, breaking->wrapping.margin, &extent)) return false;
+    *widest = std::max(*widest, extent.width);
+    breaking->top = std::min(breaking->top, extent.top);
+    breaking->bottom = std::max(breaking->bottom, extent.bottom);
   }
-  return widest;
+  return true;
 }
 
 bool TTF_WrapText(const TextRun &given, const Wrapping &wrapping, WrappedText *wrapped) {
@@ -129,19 +133,22 @@ bool TTF_WrapText(const TextRun &given, const Wrapping &wrapping, WrappedText *w
   if (!FindLines(&breaking)) return false;
   const List<TTF_TextLine> &lines = wrapped->lines;
   bool one = lines.Count() <= 1, left = run.font->alignment == TTF_HORIZONTAL_ALIGN_LEFT;
-  int around = run.font->outline + MarginOf(run.font, wrapping.margin);
-  int height = ClampToInt(int64_t(breaking.bottom) - breaking.top + 2 * around);
-  TextExtent whole = {.height = height};
+  TextExtent whole = {};
   TextRun measured = run;
   if (one) measured.length = LengthOfParagraph(run.text, run.length);  // without the line feed
-  if ((one || !wrapping.width) && !TTF_GetTextExtent(measured, wrapping.margin, &whole)) return false;
+  if (one && !TTF_GetTextExtent(measured, wrapping.margin, &whole)) return false;
   if (one && !whole.width && measured.length == run.length) return VYR_SetError("Text has zero width");
 
   for (TTF_TextLine &line : lines) TrimLine(&line, &line == lines.end() - 1, wrapping.trim);
   if (wrapping.width) {
     wrapped->width = one && left ? std::clamp(whole.width, 1, wrapping.width) : wrapping.width;
   } else {
-    wrapped->width = one ? std::max(whole.width, 1) : WidestOf(run, wrapping.margin, lines);
+    wrapped->width = std::max(whole.width, 1);
+    if (!one && !MeasureLines(&breaking, &wrapped->width)) return false;
+  }
+  if (!one) {
+    int around = run.font->outline + MarginOf(run.font, wrapping.margin);
+    whole.height = ClampToInt(int64_t(breaking.bottom) - breaking.top + 2 * around);
   }
   int skip = run.font->line_skip;
   wrapped->height = ClampToInt(int64_t(lines.Count() - 1) * skip + std::max(whole.height, skip));

@@ -16,7 +16,8 @@ typedef struct VYR_DialogFileFilter {
 } VYR_DialogFileFilter;
 
 /* What was chosen, then NULL: nothing, if the user cancelled. filelist itself is NULL when there was no dialog:
-   VYR_GetError tells why. It is valid during the call. filter is always -1 here. */
+   VYR_GetError tells why. It is valid during the call. filter is always -1 here. Dialogs that are open when video ends
+   are cancelled; VYR_Quit waits for their callbacks. */
 typedef void (*VYR_DialogFileCallback)(void *userdata, const char *const *filelist, int filter);
 
 /* window may be NULL: the one that the dialog belongs to. default_location may be NULL: a file, or a folder with a "/"

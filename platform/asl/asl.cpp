@@ -7,7 +7,7 @@
 #include <cstring>
 #include <ctime>
 #include <filesystem>
-#include <map>
+#include <mutex>
 
 #include <control.h>
 #include <control_intuition.h>
@@ -32,6 +32,10 @@ struct Requester : FileRequester {
   std::string file, drawer;
   std::vector<std::string> names;
   std::vector<WBArg> arguments;
+
+  std::mutex lock;  // of both that follow
+  Dialog *shown = nullptr;
+  bool aborted = false;
 
   void Take(FileAnswer answer);
 };
@@ -87,8 +91,8 @@ std::string Readable(const std::string &name) {
 class RequesterWindow {
  public:
   explicit RequesterWindow(Requester &requester)
-      : wishes_(requester.wishes),
-        parent_window_(requester.parent),
+      : requester_(requester),
+        wishes_(requester.wishes),
         drawer_text_("", 200),
         file_text_(wishes_.file, 300),
         pattern_text_(wishes_.pattern, 300),
@@ -116,15 +120,23 @@ class RequesterWindow {
 
   // False: cancelled, or there is no screen.
   bool Ask(FileAnswer *answer) {
-    if (!dialog_.Open({.parent = parent_window_, .title = wishes_.title, .resizable = true, .closable = true}))
+    if (!dialog_.Open({.parent = requester_.parent, .title = wishes_.title, .resizable = true, .closable = true}))
       return false;
-    if (dialog_.Run() != kAccepted) return false;
-    *answer = chosen_;
-    return true;
+    bool accepted = Show(&dialog_) && dialog_.Run() == kAccepted;
+    Show(nullptr);
+    if (accepted) *answer = chosen_;
+    return accepted;
   }
 
  private:
   static constexpr int kAccepted = 1, kCancelled = 0;
+
+  // Says what AbortAslRequest has to close. False when it was called already.
+  bool Show(Dialog *dialog) {
+    std::lock_guard guard(requester_.lock);
+    requester_.shown = dialog;
+    return !requester_.aborted;
+  }
 
   std::vector<Control *> Parts() {
     std::vector<Control *> parts = {&top_, &list_};
@@ -277,7 +289,10 @@ class RequesterWindow {
     if (names.size() < 2 || std::find(names.begin(), names.end(), typed) == names.end()) names = {typed};
     if (typed.empty()) return;
     std::error_code error;
-    std::string path = typed[0] == '/' || typed.find(':') != typed.npos ? typed : Join(drawer_, typed);
+    // Names on the list may look like paths.
+    bool listed = std::find(names_.begin(), names_.end(), typed) != names_.end();
+    bool whole = !listed && (typed[0] == '/' || typed.find(':') != typed.npos);
+    std::string path = whole ? typed : Join(drawer_, typed);
     if (fs::is_directory(HostPath(path.c_str()), error)) {
       file_text_.SetText("");
       return Enter(path);
@@ -289,8 +304,8 @@ class RequesterWindow {
     dialog_.End(kAccepted);
   }
 
+  Requester &requester_;
   const ShownFileRequester &wishes_;
-  Window *parent_window_;
   TextField drawer_text_, file_text_, pattern_text_;
   Label drawer_label_, file_label_, pattern_label_;
   Button parent_, volumes_, accept_, cancel_;
@@ -364,6 +379,13 @@ bool AslRequest(void *request, const TagItem *) {
   }
   requester->Take(std::move(answer));
   return true;
+}
+
+void AbortAslRequest(void *request) {
+  auto *requester = static_cast<Requester *>(static_cast<FileRequester *>(request));
+  std::lock_guard guard(requester->lock);
+  requester->aborted = true;
+  if (requester->shown) requester->shown->Close();
 }
 
 void FreeAslRequest(void *request) { delete static_cast<Requester *>(static_cast<FileRequester *>(request)); }

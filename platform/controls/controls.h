@@ -337,7 +337,7 @@ class Dialog {
   std::function<bool(const KeyPress &)> on_key;  // what no control has a use for; true when it was for the function
   std::function<bool()> on_idle;                 // a piece of work while the user does nothing; false when all is done
 
-  // As if the user closed it. Any thread, while the dialog exists.
+  // As if the user closed it, and the questions that it asks. Any thread, while the dialog exists.
   void Close();
   static void CloseAll();  // within a Change
 
@@ -356,6 +356,7 @@ class Dialog {
   Button *enter_ = nullptr, *escape_ = nullptr;
   Control *focus_ = nullptr, *held_ = nullptr;
   Window *window_ = nullptr;
+  const Task *task_ = nullptr;  // that opened it
   std::string title_;
   Area placed_ = {};
   int answer_ = kClosed;

@@ -76,6 +76,7 @@ bool Dialog::Open(const Options &options) {
   }
   window->min_width = std::min(240, int{window->Width}), window->min_height = std::min(160, int{window->Height});
   window_ = window;
+  task_ = FindTask(nullptr);
   open_dialogs.push_back(this);
   if (!focus_) Focus(1);
   Draw();
@@ -135,7 +136,9 @@ void Dialog::DropInput() {
 
 void Dialog::Close() {
   Change change;
-  if (window_) Send(Record(window_), IDCMP_CLOSEWINDOW);
+  for (auto each = std::find(open_dialogs.begin(), open_dialogs.end(), this); each != open_dialogs.end(); ++each) {
+    if ((*each)->task_ == task_) Send(Record((*each)->window_), IDCMP_CLOSEWINDOW);
+  }
 }
 
 void Dialog::CloseAll() {

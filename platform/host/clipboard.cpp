@@ -25,7 +25,7 @@ struct Answer {
   std::condition_variable changed;
   std::string text;
   int parts = 0;
-  bool asked = false, done = false, found = false;
+  bool done = false, ours = false;  // ours: nobody else has copied anything since
 };
 
 // All of it belongs to the viewer's thread.
@@ -46,17 +46,18 @@ class Clipboard {
   }
 
   void Ask(std::shared_ptr<Answer> answer) {
+    Tell([](Answer &answer) { answer.text.clear(); });  // half a text is worse than none
+    Finish();
+    answer_ = answer;
+    in_parts_ = false;
     for (const char *selection : kSelections) {
       x11::Id owner = x_->GetSelectionOwner(display_, Name(selection));
-      if (owner == window_) break;
+      if (owner == window_) return FinishWithOurs();
       if (!owner) continue;
-      Finish(false);
-      answer_ = answer;
-      x_->ConvertSelection(display_, Name(selection), Name(kTextTypes[0]), Name(kProperty), window_, 0);
-      return Tell([](Answer &answer) { answer.asked = true; });
+      return void(x_->ConvertSelection(display_, Name(selection), Name(kTextTypes[0]), Name(kProperty), window_, 0));
     }
-    answer_ = answer;
-    Finish(false);
+    // What this program once offered is gone with its successor.
+    text_.empty() ? FinishWithOurs() : Finish();
   }
 
  private:
@@ -75,9 +76,13 @@ class Clipboard {
     change(*answer_);
     answer_->changed.notify_all();
   }
-  void Finish(bool found) {
-    Tell([found](Answer &answer) { answer.done = true, answer.found = found; });
+  void Finish() {
+    Tell([](Answer &answer) { answer.done = true; });
     answer_.reset();
+  }
+  void FinishWithOurs() {
+    Tell([](Answer &answer) { answer.ours = true; });
+    Finish();
   }
 
   void Take(const x11::Event &event) {
@@ -104,11 +109,11 @@ class Clipboard {
   void TakeAnswer(const x11::AnswerEvent &event) {
     if (!answer_) return;
     std::string text;
-    if (!event.property) return Finish(false);
+    if (!event.property) return Finish();
     in_parts_ = !ReadProperty(&text);
     if (in_parts_) return;
     Tell([&](Answer &answer) { answer.text = std::move(text); });
-    Finish(true);
+    Finish();
   }
 
   void TakePart() {
@@ -116,7 +121,7 @@ class Clipboard {
     ReadProperty(&part);
     if (part.empty()) {
       in_parts_ = false;
-      return Finish(true);
+      return Finish();
     }
     Tell([&](Answer &answer) { answer.text += part, ++answer.parts; });
   }
@@ -198,7 +203,7 @@ bool AskDesktopForText(std::string *text) {
     parts = answer->parts;
     answer->changed.wait_for(guard, 1s, [&] { return answer->done || answer->parts != parts; });
   }
-  if (answer->done && answer->found) *text = std::move(answer->text);
-  return answer->done && answer->found;
+  if (answer->done) *text = std::move(answer->text);
+  return !answer->ours;
 }
 }  // namespace morphos

@@ -7,7 +7,7 @@ inline namespace morphos {
 // Other programs can paste it from now on, also with the middle button; an empty one takes the offer back.
 void OfferTextToDesktop(std::string text);
 
-// What another program offers; may wait for it a moment. False when none does: this one's own clip counts.
+// What another program offers, "" if that is no text; may wait for it a moment. False when this one's own clip counts.
 bool AskDesktopForText(std::string *text);
 
 }  // namespace morphos

@@ -350,7 +350,7 @@ class Viewer {
   }
   void TakeDrop(const x11::AnswerEvent &event) {
     HostDrop drop;
-    if (!drops_.TakeAnswer(event, &drop)) return;
+    if (!window_ || !drops_.TakeAnswer(event, &drop)) return;  // the clipboard gets answers without a window, too
     scaler_.ToPicture(&drop.x, &drop.y);
     DropOnFront(drop);
   }

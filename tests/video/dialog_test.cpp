@@ -107,7 +107,7 @@ TEST_F(Dialogs, AreUsedWithTheKeyboard) {
   const fs::path folder = fs::path(testing::TempDir()) / "dialog_test";
   fs::remove_all(folder);
   fs::create_directories(folder / "inner");
-  for (const char *name : {"apple.png", "bread.txt", "cherry.png", "inner/deep.png"})
+  for (const char *name : {"apple.png", "bread.txt", "cherry.png", "disk:name.png", "inner/deep.png"})
     std::ofstream(folder / name) << "x";
   const std::string start = folder.string() + "/";
   const auto type = [](const char *title, const std::string &text) {
@@ -124,6 +124,10 @@ TEST_F(Dialogs, AreUsedWithTheKeyboard) {
   EXPECT_EQ(Heard(), Strings{start + "cherry.png"});
 
   VYR_ShowOpenFileDialog(Hear, this, nullptr, &filter, 1, start.c_str(), false);
+  type("Open file...", "disk\n");  // a file here, not one on a volume of that name
+  EXPECT_EQ(Heard(), Strings{start + "disk:name.png"});
+
+  VYR_ShowOpenFileDialog(Hear, this, nullptr, &filter, 1, start.c_str(), false);
   type("Open file...", "inn\nde\n");
   EXPECT_EQ(Heard(), Strings{start + "inner/deep.png"});
 
@@ -131,11 +135,26 @@ TEST_F(Dialogs, AreUsedWithTheKeyboard) {
   type("Save file...", "new name\n");
   EXPECT_EQ(Heard(), Strings{start + "new name"});
 
-  // The window it belongs to may go at once, and so may video.
+  // The window it belongs to may go at once.
   VYR_Window *window = VYR_CreateWindow("Parent", 200, 100, 0);
   VYR_ShowOpenFileDialog(Hear, this, window, nullptr, 0, start.c_str(), false);
   VYR_DestroyWindow(window);
   type("Open file...", "br\n");
   EXPECT_EQ(Heard(), Strings{start + "bread.txt"});
+
+  // So may video, whether the dialog is on its way, open, or asks whether a file may be replaced.
+  std::atomic<bool> asked = false;
+  OnRequester([](void *data, const ShownRequester &) { return *static_cast<std::atomic<bool> *>(data) = true, -1; },
+              &asked);
+  for (const char *typed : {"", "r", "\n"}) {
+    VYR_ShowSaveFileDialog(Hear, this, nullptr, nullptr, 0, (start + "bread.txt").c_str());
+    if (*typed) type("Save file...", typed);
+    while (*typed == '\n' && !asked) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    files = {"nothing yet"};
+    VYR_QuitSubSystem(VYR_INIT_VIDEO);
+    EXPECT_EQ(Heard(), Strings());
+    ASSERT_TRUE(VYR_Init(VYR_INIT_VIDEO));
+  }
+  OnRequester(nullptr, nullptr);
   fs::remove_all(folder);
 }

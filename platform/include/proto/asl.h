@@ -31,6 +31,7 @@ struct FileRequester {
 
 void *AllocAslRequest(uint32_t type, const TagItem *tags);  // null without memory
 bool AslRequest(void *requester, const TagItem *tags);      // false: cancelled, or there is no screen
+void AbortAslRequest(void *requester);                      // as if the user cancelled, also before it opens
 void FreeAslRequest(void *requester);
 
 #pragma GCC visibility pop

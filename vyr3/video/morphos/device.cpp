@@ -169,6 +169,7 @@ static bool MOS_VideoInit(VYR_VideoDevice *device) {
 
 static void MOS_VideoQuit(VYR_VideoDevice *device) {
   MOS_TRACE_ENTRY();
+  MOS_AbortFileDialogs();
   MOS_CloseWindows(device, nullptr);
   MOS_CloseDisplay(device, false);
   MOS_QuitMouse();

@@ -7,6 +7,7 @@
 #include "base/errors.h"
 #include "base/list.h"
 #include "base/owner.h"
+#include "frame/opener.h"
 #include "morphos_p.h"
 #include "system/resources_p.h"
 #include "video/dialog_p.h"
@@ -20,9 +21,44 @@ struct MOS_FileDialogRequest {
   Window *window;  // may be closed meanwhile: the requester then opens without it
   VYR_DialogFileCallback callback;
   void *userdata;
+
+  // Guarded by the lock of OpenDialogs.
+  MOS_FileDialogRequest *next;
+  void *requester;  // while the user may see it
+  bool aborted;
 };
 
+// Those that haven't ended yet. Their threads may outlive video.
+struct OpenDialogs {
+  SignalSemaphore lock;
+  MOS_FileDialogRequest *first = nullptr;
+};
+PerOpener<OpenDialogs> open_dialogs;
+
+void Enlist(MOS_FileDialogRequest *request) {
+  ObtainSemaphore(&open_dialogs->lock);
+  request->next = open_dialogs->first;
+  open_dialogs->first = request;
+  ReleaseSemaphore(&open_dialogs->lock);
+}
+void TakeFromList(MOS_FileDialogRequest *request) {
+  ObtainSemaphore(&open_dialogs->lock);
+  MOS_FileDialogRequest **link = &open_dialogs->first;
+  while (*link && *link != request) link = &(*link)->next;
+  if (*link) *link = request->next;
+  ReleaseSemaphore(&open_dialogs->lock);
+}
+// False when the dialog is no longer wanted.
+bool SetRequester(MOS_FileDialogRequest *request, void *requester) {
+  ObtainSemaphore(&open_dialogs->lock);
+  request->requester = requester;
+  bool wanted = !request->aborted;
+  ReleaseSemaphore(&open_dialogs->lock);
+  return wanted;
+}
+
 void MOS_FreeFileDialogRequest(MOS_FileDialogRequest *request) {
+  TakeFromList(request);
   for (char *text :
        {request->pattern, request->title, request->accept, request->cancel, request->file, request->drawer})
     VYR_FreeMemory(text);
@@ -96,7 +132,9 @@ int MOS_ShowDialog(void *data) {
   if (!requester) return VYR_SetOutOfMemoryError(), Report(*request, nullptr), 0;
   char *none = nullptr;
   List<char *> paths;
-  if (!AslRequest(requester, nullptr)) {
+  bool chosen = SetRequester(request.Get(), requester) && AslRequest(requester, nullptr);
+  SetRequester(request.Get(), nullptr);
+  if (!chosen) {
     Report(*request, &none);
   } else if (MOS_TRACE("Drawer '%s', file '%s', args %d", requester->fr_Drawer, requester->fr_File,
                        int(requester->fr_NumArgs));
@@ -155,6 +193,15 @@ bool MOS_StartFileDialogThread(MOS_FileDialogRequest *request) {
 }
 }  // namespace
 
+void MOS_AbortFileDialogs() {
+  ObtainSemaphore(&open_dialogs->lock);
+  for (MOS_FileDialogRequest *request = open_dialogs->first; request; request = request->next) {
+    request->aborted = true;
+    if (request->requester) AbortAslRequest(request->requester);
+  }
+  ReleaseSemaphore(&open_dialogs->lock);
+}
+
 void VYR_SYS_ShowFileDialog(VYR_FileDialogType type, VYR_DialogFileCallback callback, void *userdata,
                             VYR_PropertiesID props) {
   if (!resources->base->asl) return VYR_SetError("asl.library 39 is not available"), callback(userdata, nullptr, -1);
@@ -167,6 +214,7 @@ void VYR_SYS_ShowFileDialog(VYR_FileDialogType type, VYR_DialogFileCallback call
   }
   request->callback = callback;
   request->userdata = userdata;
+  Enlist(request.Get());
   if (MOS_StartFileDialogThread(request.Get()))
     request.Take();
   else

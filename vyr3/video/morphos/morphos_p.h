@@ -284,3 +284,5 @@ void MOS_SyncModifiers(uint16_t qualifiers);  // the keyboard's modifiers follow
 
 // message_box.cpp
 bool MOS_ShowMessageBox(const VYR_MessageBoxData *data, int *button);
+
+void MOS_AbortFileDialogs();  // as if the user cancelled them; their threads end soon
