@@ -22,12 +22,10 @@
 
 #include "platform/intuition/intuition_p.h"
 
-#if defined __SANITIZE_ADDRESS__ || defined __SANITIZE_THREAD__  // what that OpenGL does is not ours to mend
+#ifdef __SANITIZE_ADDRESS__  // what that OpenGL does is not ours to mend
 extern "C" {
 [[gnu::visibility("default")]] const char *__lsan_default_suppressions();
-[[gnu::visibility("default")]] const char *__tsan_default_suppressions();
 const char *__lsan_default_suppressions() { return "leak:libOSMesa\nleak:libLLVM"; }
-const char *__tsan_default_suppressions() { return "race:libOSMesa\ncalled_from_lib:libOSMesa"; }
 }
 #endif
 
