@@ -1,6 +1,6 @@
 /* A film of I420 frames, with a subtitle now and then. It makes them itself, or reads them from a Y4M file:
  *   film [FILE.y4m]
- * VYR_RENDER_DRIVER=overlay shows the frames in a video layer, which the display enlarges by itself. */
+ * Displays with video layers enlarge the frames by themselves; VYR_RENDER_DRIVER=software does without. */
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
@@ -25,7 +25,8 @@ static int OpenFilm(Film *film, const char *path) {
       if (*word == 'W') film->w = atoi(word + 1);
       if (*word == 'H') film->h = atoi(word + 1);
       if (*word == 'F') sscanf(word + 1, "%d:%d", &film->rate, &film->scale);
-      if (*word == 'C' && (strncmp(word, "C420", 4) || word[4] == 'p')) return 0; /* other samples, or more bits */
+      /* Not other samples, nor more bits, as in C420p10. C420paldv is fine. */
+      if (*word == 'C' && (strncmp(word, "C420", 4) || (word[4] == 'p' && word[5] != 'a'))) return 0;
     }
   }
   if (film->w < 1 || film->h < 1 || film->w > 8192 || film->h > 8192 || film->rate < 1 || film->scale < 1) return 0;
@@ -93,7 +94,7 @@ int main(int argc, char *argv[]) {
     VYR_RenderClear(renderer);
     VYR_RenderTexture(renderer, frame, NULL, NULL);
     VYR_GetRenderOutputSize(renderer, &w, &h);
-    if (film.number / film.rate % 8 > 4) DrawSubtitle(renderer, w, h, "A film without actors");
+    if ((int64_t)film.number * film.scale / film.rate % 8 > 4) DrawSubtitle(renderer, w, h, "A film without actors");
     VYR_RenderPresent(renderer);
     uint64_t next = start + (uint64_t)film.number * 1000 * (uint64_t)film.scale / (uint64_t)film.rate;
     uint64_t now = VYR_GetTicks();

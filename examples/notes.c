@@ -52,8 +52,8 @@ static void Sort(int *from, int *to) {
 static void Replace(Editor *editor, int from, int to, const char *string) {
   Sort(&from, &to);
   TTF_DeleteTextString(editor->text, from, to - from);
-  TTF_InsertTextString(editor->text, from, string, 0);
-  editor->cursor = editor->anchor = from + (int)strlen(string);
+  const bool inserted = TTF_InsertTextString(editor->text, from, string, 0);
+  editor->cursor = editor->anchor = from + (inserted ? (int)strlen(string) : 0);
   SetChanged(editor, true);
 }
 

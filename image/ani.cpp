@@ -36,8 +36,7 @@ struct ANIDecoder {
 };
 }  // namespace
 
-// Calls visit(chunk), which returns false with an error, for each chunk between
-// two places.
+// Calls visit(chunk), which returns false with an error, for each chunk between two places.
 template <class Visit>
 static bool ForEachChunk(BlockReader &in, int64_t place, int64_t end, const char *problem, Visit visit) {
   while (place + 7 < end) {
@@ -60,8 +59,7 @@ static bool ReadHeader(BlockReader &in, const Chunk &chunk, int64_t file_size, A
   ani->rate = in.Get32LE();
   ani->flags = in.Get32LE();
   if (in.Failed()) return VYR_SetError("Couldn't read ANI header");
-  // A step takes four bytes where its rate is told, so there can't be more of
-  // them.
+  // A step takes four bytes where its rate is told, so there can't be more of them.
   if (size != kHeaderSize || !frame_count || !ani->step_count || ani->step_count > file_size / 4) {
     return VYR_SetError("Invalid ANI header");
   }
@@ -182,8 +180,7 @@ struct ANIEncoder {
   }
 };
 
-// Writes a chunk's name, and at the end its size, which isn't known before. Ask
-// Finish whether all was written.
+// Writes a chunk's name, and at the end its size, which isn't known before. Ask Finish whether all was written.
 class ChunkWriter {
  public:
   ChunkWriter(VYR_IOStream *stream, const char *name, const char *type = "") : stream_(stream) {

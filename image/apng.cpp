@@ -51,18 +51,13 @@ static bool ReadData(BlockReader &reader, size_t size, List<uint8_t> *to) {
 }
 
 static void ReadText(const uint8_t *data, size_t size, VYR_PropertiesID properties) {
-  static constexpr const char *kTexts[][2] = {{"description", IMG_PROP_METADATA_DESCRIPTION},
-                                              {"copyright", IMG_PROP_METADATA_COPYRIGHT},
-                                              {"title", IMG_PROP_METADATA_TITLE},
-                                              {"author", IMG_PROP_METADATA_AUTHOR},
-                                              {"creation time", IMG_PROP_METADATA_CREATION_TIME}};
   const auto *name = reinterpret_cast<const char *>(data);
   const size_t length = size ? strnlen(name, size) : 0;  // without data there is no name to look at
   if (length == size) return;
   List<char> text;
   text.Append(name + length + 1, size - length - 1);
   text.Push('\0');
-  for (auto [known, property] : kTexts) {
+  for (auto [known, property] : kPNGTexts) {
     if (!text.Failed() && !VYR_CompareStringsCaseless(name, known))
       VYR_SetStringProperty(properties, property, text.Data());
   }

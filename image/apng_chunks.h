@@ -1,11 +1,19 @@
 // The chunks of which PNG files are made. Any thread.
 #pragma once
 #include <vyr3/hash.h>
+#include <vyr3_image.h>
 
 #include "base/bytes.h"
 #include "base/list.h"
 
 constexpr char kPNGSignature[] = "\x89PNG\r\n\x1A\n";
+
+// What a text chunk is called for each property. Other programs write the names in small letters, too.
+constexpr const char *kPNGTexts[][2] = {{"Description", IMG_PROP_METADATA_DESCRIPTION},
+                                        {"Copyright", IMG_PROP_METADATA_COPYRIGHT},
+                                        {"Title", IMG_PROP_METADATA_TITLE},
+                                        {"Author", IMG_PROP_METADATA_AUTHOR},
+                                        {"Creation Time", IMG_PROP_METADATA_CREATION_TIME}};
 
 class Chunks : public List<uint8_t> {
  public:

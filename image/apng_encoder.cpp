@@ -85,12 +85,7 @@ static void CopyChunks(const uint8_t *file, size_t size, const char *type, bool 
 }
 
 static void PushTexts(VYR_PropertiesID metadata, Chunks *chunks) {
-  static constexpr const char *kTexts[][2] = {{"Description", IMG_PROP_METADATA_DESCRIPTION},
-                                              {"Copyright", IMG_PROP_METADATA_COPYRIGHT},
-                                              {"Title", IMG_PROP_METADATA_TITLE},
-                                              {"Author", IMG_PROP_METADATA_AUTHOR},
-                                              {"Creation Time", IMG_PROP_METADATA_CREATION_TIME}};
-  for (auto [name, property] : kTexts) {
+  for (auto [name, property] : kPNGTexts) {
     const char *text = VYR_GetStringProperty(metadata, property, nullptr);
     if (!text) continue;
     chunks->Begin("tEXt");

@@ -4,11 +4,9 @@
 #include <algorithm>
 #include <cstring>
 
-#include "base/errors.h"
 #include "base/list.h"
-#include "base/reader.h"
-#include "base/surface.h"
 #include "format.h"
+#include "picture.h"
 
 enum : uint8_t { kExtension = '!', kImage = ',', kTrailer = ';' };
 enum : uint8_t { kControl = 0xF9, kComment = 0xFE, kApplication = 0xFF };
@@ -145,13 +143,10 @@ static void CopyRows(const uint8_t *pixels, bool interlaced, VYR_Surface *to) {
 static VYR_Surface *MakePicture(const ImageHeader &image, const uint8_t *pixels, const ColorTable &table,
                                 int transparent) {
   OwnedSurface picture(VYR_CreateSurface(image.w, image.h, VYR_PIXELFORMAT_INDEX8));
-  Owner<VYR_Palette, VYR_DestroyPalette> palette(VYR_CreatePalette(table.count ? table.count : 256));
-  if (!picture || !palette || !VYR_SetPaletteColors(palette.Get(), table.colors, 0, palette->ncolors) ||
-      !VYR_SetSurfacePalette(picture.Get(), palette.Get()))
-    return nullptr;
+  const int colors = table.count ? table.count : 256;
+  if (!picture || !SetColors(picture.Get(), table.colors, colors)) return nullptr;
   CopyRows(pixels, image.interlaced, picture.Get());
-  if (transparent >= 0 && transparent < palette->ncolors &&
-      !VYR_SetSurfaceColorKey(picture.Get(), true, uint32_t(transparent)))
+  if (transparent >= 0 && transparent < colors && !VYR_SetSurfaceColorKey(picture.Get(), true, uint32_t(transparent)))
     return nullptr;
   return picture.Take();
 }

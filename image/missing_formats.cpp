@@ -1,8 +1,7 @@
 // Formats that this library knows by name, but is built without.
 #include "animation.h"
-#include "base/errors.h"
-#include "base/stream.h"
 #include "format.h"
+#include "picture.h"
 
 bool IMG_IsAVIF(VYR_IOStream *) { return false; }
 VYR_Surface *IMG_LoadAVIFFromStream(VYR_IOStream *) {
@@ -30,11 +29,8 @@ const ImageFormat kJXLFormat = {"JXL", IMG_IsJXL, IMG_LoadJXLFromStream, nullptr
 #ifndef HAVE_WEBP
 static constexpr char kNoWEBP[] = "VYR_image built without WebP support";
 bool IMG_IsWEBP(VYR_IOStream *source) {
-  char start[12];
-  const int64_t place = source ? VYR_TellIO(source) : -1;
-  if (place < 0) return false;
-  const bool found = ReadUpTo(source, start, 12) == 12 && !memcmp(start, "RIFF", 4) && !memcmp(start + 8, "WEBP", 4);
-  return VYR_SeekIO(source, place, VYR_IO_SEEK_START) == place && found;
+  return NextBytesAre<12>(
+      source, [](const uint8_t *start) { return !memcmp(start, "RIFF", 4) && !memcmp(start + 8, "WEBP", 4); });
 }
 VYR_Surface *IMG_LoadWEBPFromStream(VYR_IOStream *) { return VYR_SetError(kNoWEBP), nullptr; }
 const ImageFormat kWEBPFormat = {"WEBP", IMG_IsWEBP, IMG_LoadWEBPFromStream, nullptr, kNoWEBP};

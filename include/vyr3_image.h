@@ -93,7 +93,8 @@ VYR_Surface *IMG_LoadSizedSVGFromStream(VYR_IOStream *source, int width, int hei
 VYR_Surface *IMG_ReadXPMFromArray(char **xpm);
 VYR_Surface *IMG_ReadXPMFromArrayToARGB(char **xpm);
 
-/* Saves a picture in the format that the file's ending, or type, names. False with an error. */
+/* Saves a picture in the format that the file's ending, or type, names. False with an error. With closeio the stream is
+   closed in any case; only IMG_SaveAVIFToStream leaves it open. */
 bool IMG_Save(VYR_Surface *surface, const char *file);
 bool IMG_SaveTypedToStream(VYR_Surface *surface, VYR_IOStream *destination, bool closeio, const char *type);
 

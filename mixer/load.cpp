@@ -185,6 +185,14 @@ MIX_Audio *MIX_LoadAudioWithProperties(VYR_PropertiesID props) { return IsReady(
 
 // ---- What applications ask for ----
 
+bool SetRawSpec(VYR_PropertiesID props, const VYR_AudioSpec &spec) {
+  return VYR_SetStringProperty(props, MIX_PROP_AUDIO_DECODER_STRING, "RAW") &&
+         VYR_SetNumberProperty(props, MIX_PROP_DECODER_FORMAT_NUMBER, spec.format) &&
+         VYR_SetNumberProperty(props, MIX_PROP_DECODER_CHANNELS_NUMBER, spec.channels) &&
+         VYR_SetNumberProperty(props, MIX_PROP_DECODER_FREQ_NUMBER, spec.freq) &&
+         VYR_SetBooleanProperty(props, MIX_PROP_AUDIO_LOAD_SKIP_METADATA_TAGS_BOOLEAN, true);
+}
+
 namespace {
 
 // The properties of one call of the loader.
@@ -202,11 +210,8 @@ class Request {
     return *this;
   }
   Request &SetSpec(const VYR_AudioSpec &spec) {
-    Set(VYR_SetStringProperty, MIX_PROP_AUDIO_DECODER_STRING, "RAW");
-    Set(VYR_SetNumberProperty, MIX_PROP_DECODER_FORMAT_NUMBER, spec.format);
-    Set(VYR_SetNumberProperty, MIX_PROP_DECODER_CHANNELS_NUMBER, spec.channels);
-    Set(VYR_SetNumberProperty, MIX_PROP_DECODER_FREQ_NUMBER, spec.freq);
-    return Set(VYR_SetBooleanProperty, MIX_PROP_AUDIO_LOAD_SKIP_METADATA_TAGS_BOOLEAN, true);
+    good_ = good_ && SetRawSpec(props_, spec);
+    return *this;
   }
 
   // With closeio the stream is closed in any case.

@@ -71,7 +71,7 @@ static MIX_Mixer *CreateOn(VYR_AudioStream *output, bool on_device) {
     return mixer;
   }
   ErrorKeeper error;
-  mixer->output = output;
+  mixer->output = output;  // a property that can't be set has called OutputEnded
   if (mixer->default_group) mixer->default_group->free(mixer->default_group);
   FreeMixer(mixer);
   return nullptr;

@@ -119,6 +119,9 @@ const MIX_Decoder *const *AvailableDecoders();
 // The float format in which a mixer adds up. Null for the format that suits most.
 VYR_AudioSpec PreferredSpec(MIX_Mixer *mixer);
 
+// Has MIX_LoadAudioWithProperties take a stream for bare samples. False with an error.
+bool SetRawSpec(VYR_PropertiesID props, const VYR_AudioSpec &spec);
+
 // A new sound with one share and no decoder, duration, start and length -1, and empty properties. Null with an error.
 MIX_Audio *CreateAudio();
 // From now on MIX_Quit ends it, if nobody did before.

@@ -5,6 +5,7 @@
 #include <vyr3/charset.h>
 #include <vyr3/format.h>
 #include <vyr3/number.h>
+#include <vyr3/string.h>
 
 #include <algorithm>
 #include <cstring>
@@ -23,6 +24,23 @@ void MIX_SetField(VYR_PropertiesID props, const char *key, const void *text, siz
   size = size_t(std::find(bytes, bytes + size, '\0') - bytes);
   while (size && bytes[size - 1] == ' ') --size;
   MIX_SetText(props, key, "ISO-8859-1", text, size);
+}
+
+bool MIX_ParseWholeNumber(const char *text, int64_t *number) {
+  char *end;
+  *number = VYR_ParseLongLong(text, &end, 10);
+  return *text && !*end;
+}
+
+bool MIX_SetTrackNumbers(VYR_PropertiesID props, const char *text) {
+  const char *slash = strchr(text, '/');
+  OwnedMemory<char> first(slash ? VYR_DuplicateStringBounded(text, size_t(slash - text)) : VYR_DuplicateString(text));
+  int64_t track, total;
+  if (!first || !MIX_ParseWholeNumber(first.Get(), &track) || track <= 0) return false;
+  VYR_SetNumberProperty(props, MIX_PROP_METADATA_TRACK_NUMBER, track);
+  if (slash && MIX_ParseWholeNumber(slash + 1, &total) && total > 0)
+    VYR_SetNumberProperty(props, MIX_PROP_METADATA_TOTAL_TRACKS_NUMBER, total);
+  return true;
 }
 
 // ---- Behind the sound ----

@@ -10,23 +10,6 @@
 #include "base/owner.h"
 #include "tags_p.h"
 
-bool MIX_ParseWholeNumber(const char *text, int64_t *number) {
-  char *end;
-  *number = VYR_ParseLongLong(text, &end, 10);
-  return *text && !*end;
-}
-
-bool MIX_SetTrackNumbers(VYR_PropertiesID props, const char *text) {
-  const char *slash = strchr(text, '/');
-  OwnedMemory<char> first(slash ? VYR_DuplicateStringBounded(text, size_t(slash - text)) : VYR_DuplicateString(text));
-  int64_t track, total;
-  if (!first || !MIX_ParseWholeNumber(first.Get(), &track) || track <= 0) return false;
-  VYR_SetNumberProperty(props, MIX_PROP_METADATA_TRACK_NUMBER, track);
-  if (slash && MIX_ParseWholeNumber(slash + 1, &total) && total > 0)
-    VYR_SetNumberProperty(props, MIX_PROP_METADATA_TOTAL_TRACKS_NUMBER, total);
-  return true;
-}
-
 // A number of frames, or a time such as 1:02.5 or 1:00:02.5; -1 when it is neither.
 static int64_t ParseLoopTime(const char *text, int rate) {
   if (!strchr(text, ':')) return VYR_ParseLongLong(text, nullptr, 10);

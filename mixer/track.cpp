@@ -112,10 +112,12 @@ bool MIX_SetTrackAudioStream(MIX_Track *track, VYR_AudioStream *stream) {
   return stream ? TakeInput(track, CreateStreamInput(stream)) : RemoveInput(track);
 }
 
-// Loads from the file where it is. Takes the properties; the file is closed with closeio if this fails.
-static bool SetFile(MIX_Track *track, VYR_IOStream *io, bool closeio, VYR_PropertiesID props) {
+// Loads from the file where it is; raw tells of bare samples. The file is closed with closeio if this fails.
+static bool SetFile(MIX_Track *track, VYR_IOStream *io, bool closeio, const VYR_AudioSpec *raw) {
+  const VYR_PropertiesID props = VYR_CreateProperties();
   MIX_Audio *audio = nullptr;
-  if (props && VYR_SetPointerProperty(props, MIX_PROP_AUDIO_LOAD_PREFERRED_MIXER_POINTER, track->mixer) &&
+  if (props && (!raw || SetRawSpec(props, *raw)) &&
+      VYR_SetPointerProperty(props, MIX_PROP_AUDIO_LOAD_PREFERRED_MIXER_POINTER, track->mixer) &&
       VYR_SetPointerProperty(props, MIX_PROP_AUDIO_LOAD_IOSTREAM_POINTER, io) &&
       VYR_SetBooleanProperty(props, MIX_PROP_AUDIO_LOAD_ONDEMAND_BOOLEAN, true))
     audio = MIX_LoadAudioWithProperties(props);
@@ -128,20 +130,14 @@ static bool SetFile(MIX_Track *track, VYR_IOStream *io, bool closeio, VYR_Proper
 
 bool MIX_SetTrackIOStream(MIX_Track *track, VYR_IOStream *io, bool closeio) {
   if (!CheckTrack(track)) return closeio ? VYR_CloseIO(io) : false, false;
-  return io ? SetFile(track, io, closeio, VYR_CreateProperties()) : RemoveInput(track);
+  return io ? SetFile(track, io, closeio, nullptr) : RemoveInput(track);
 }
 
 bool MIX_SetTrackRawIOStream(MIX_Track *track, VYR_IOStream *io, const VYR_AudioSpec *spec, bool closeio) {
   if (!CheckTrack(track)) return closeio ? VYR_CloseIO(io) : false, false;
   if (!io) return RemoveInput(track);
   if (!spec) return closeio ? VYR_CloseIO(io) : false, InvalidParameter("spec");
-  VYR_PropertiesID props = VYR_CreateProperties();
-  VYR_SetStringProperty(props, MIX_PROP_AUDIO_DECODER_STRING, "RAW");
-  VYR_SetNumberProperty(props, MIX_PROP_DECODER_FORMAT_NUMBER, spec->format);
-  VYR_SetNumberProperty(props, MIX_PROP_DECODER_CHANNELS_NUMBER, spec->channels);
-  VYR_SetNumberProperty(props, MIX_PROP_DECODER_FREQ_NUMBER, spec->freq);
-  VYR_SetBooleanProperty(props, MIX_PROP_AUDIO_LOAD_SKIP_METADATA_TAGS_BOOLEAN, true);
-  return SetFile(track, io, closeio, props);
+  return SetFile(track, io, closeio, spec);
 }
 
 MIX_Audio *MIX_GetTrackAudio(MIX_Track *track) {

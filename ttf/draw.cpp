@@ -179,7 +179,7 @@ static void TTF_DrawLine(const Page &page, int x, int y, int width, int thicknes
 
 static bool DrawLine(const Page &page, const TTF_Font *font, const TextExtent &extent, int x, int y) {
   if (!TTF_RenderLineCore(page, font, extent, x, y)) return false;
-  bool vertical = font->direction == TTF_DIRECTION_TTB || font->direction == TTF_DIRECTION_BTT;
+  bool vertical = IsVertical(font->direction);
   auto draw = [&](TTF_FontStyleFlags style, int top) {
     if (!vertical && font->style & style) TTF_DrawLine(page, x, y + extent.y + top, extent.width, font->line_thickness);
   };
@@ -222,10 +222,7 @@ static bool DrawLines(const Page &page, const TextRun &run, const WrappedText &w
     if (!TTF_GetTextExtent({run.font, line.start, line.length, run.direction, run.script}, Margin::kKept, &extent)) {
       return false;
     }
-    int room = std::max(page.surface->w - extent.width, 0);
-    int x = font->alignment == TTF_HORIZONTAL_ALIGN_RIGHT    ? room
-            : font->alignment == TTF_HORIZONTAL_ALIGN_CENTER ? room / 2
-                                                             : 0;
+    int x = AlignLine(font, page.surface->w, extent.width);
     if (!DrawLine(page, font, extent, x, int(i) * font->line_skip)) return false;
   }
   return true;

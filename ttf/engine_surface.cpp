@@ -54,12 +54,12 @@ static bool Tint(VYR_Surface *picture, bool colored, VYR_Color color) {
 }
 
 bool TTF_DrawSurfaceText(TTF_Text *text, int x, int y, VYR_Surface *surface) {
-  if (!text || !AtlasEngineOf(text->internal->engine, CreateText)) return InvalidParameter("text");
+  auto *engine = static_cast<SurfaceEngine *>(text ? AtlasEngineOf(text->internal->engine, CreateText) : nullptr);
+  if (!engine) return InvalidParameter("text");
   if (!surface) return InvalidParameter("surface");
-  if (!UpdateAtlasText(text, CreateText)) return false;
+  if (!TTF_UpdateText(text)) return false;
   const VYR_Color color = ToBytes(text->internal->color);
   const uint32_t pixel = VYR_MapSurfaceRGBA(surface, color.r, color.g, color.b, color.a);
-  auto *engine = static_cast<SurfaceEngine *>(AtlasEngineOf(text->internal->engine, CreateText));
   VYR_Rect clip;
   VYR_GetSurfaceClipRect(surface, &clip);
   const AtlasView view(int64_t(clip.x) - x, int64_t(clip.y) - y, clip.w, clip.h);

@@ -16,7 +16,17 @@ bool RequireText(const TTF_Font *font, const char *text);
 bool MakeRun(TTF_Font *font, const char *text, size_t length, TextRun *run);
 
 // What images of distances have around the glyph, where it counts.
-inline int MarginOf(const TTF_Font *font, Margin margin) { return font->sdf && margin == Margin::kKept ? 8 : 0; }
+inline int MarginOf(const TTF_Font *font, Margin margin) {
+  return font->sdf && margin == Margin::kKept ? kDistanceMargin : 0;
+}
+
+// Where a line begins in a text of some width.
+inline int AlignLine(const TTF_Font *font, int text_width, int line_width) {
+  int room = std::max(text_width - line_width, 0);
+  return font->alignment == TTF_HORIZONTAL_ALIGN_RIGHT    ? room
+         : font->alignment == TTF_HORIZONTAL_ALIGN_CENTER ? room / 2
+                                                          : 0;
+}
 
 // The box around the glyphs of a line, which are added in the order of the text.
 class LineExtent {
@@ -24,7 +34,7 @@ class LineExtent {
   LineExtent(const TTF_Font *font, const TTF_GlyphPositions &positions, Margin margin)
       : positions_(positions),
         outline_(font->outline),
-        cut_(font->sdf && margin == Margin::kCut ? 8 : 0),
+        cut_(font->sdf && margin == Margin::kCut ? kDistanceMargin : 0),
         backward_(!positions.glyphs.Empty() && positions.glyphs[0].cluster != 0),
         pen_(backward_ ? positions.x_advance : 0),
         left_((pen_ + 63) >> 6),

@@ -11,7 +11,6 @@
 #include "links.h"
 
 constexpr int kSlant = 13930;  // what a pixel further up moves to the right, in italics; 16.16
-constexpr int kDistanceMargin = 8;
 
 static void *KeyOf(uint32_t number) { return reinterpret_cast<void *>(uintptr_t(number)); }
 

@@ -31,7 +31,6 @@ struct TTF_HashTable {
 
 uint32_t TTF_HashInteger(void *, const void *key) { return uint32_t(reinterpret_cast<uintptr_t>(key)); }
 bool TTF_MatchInteger(void *, const void *a, const void *b) { return a == b; }
-void TTF_DestroyValue(void *, const void *, const void *value) { VYR_FreeMemory(const_cast<void *>(value)); }
 
 TTF_HashTable *TTF_CreateHashTable(int buckets, TTF_HashFunction hash, TTF_KeyMatchFunction match,
                                    TTF_EntryFunction destroy, void *userdata) {

@@ -1,5 +1,4 @@
-// A hash table of pointers and numbers that stays compact and answers misses quickly. One thread at a time, unless it
-// was created thread-safe; the callbacks then run under its lock.
+// A hash table of pointers and numbers that stays compact and answers misses quickly. One thread at a time.
 #pragma once
 #include <cstdint>
 
@@ -12,8 +11,6 @@ using TTF_EntryFunction = void (*)(void *userdata, const void *key, const void *
 // For numbers in the place of pointers.
 uint32_t TTF_HashInteger(void *userdata, const void *key);
 bool TTF_MatchInteger(void *userdata, const void *a, const void *b);
-// For tables whose values came from VYR_AllocateMemory.
-void TTF_DestroyValue(void *userdata, const void *key, const void *value);
 
 // Null without memory. destroy (may be null) gets each entry that leaves the table.
 TTF_HashTable *TTF_CreateHashTable(int buckets, TTF_HashFunction hash, TTF_KeyMatchFunction match,

@@ -24,10 +24,8 @@ static bool ReplaceMissing(TTF_Font *font, bool vertical, TTF_GlyphPosition *gly
 bool LayoutGlyphs(const TextRun &run, TTF_GlyphPositions *positions) {
   if (!TTF_ShapeText(run, &positions->glyphs)) return false;
   int64_t x = 0, y = 0;
-  int cluster = -1;
-  positions->clusters = 0;
   // Vertical text hangs from its pen, which HarfBuzz moves downwards by negative numbers.
-  bool vertical = run.direction == TTF_DIRECTION_TTB || run.direction == TTF_DIRECTION_BTT;
+  bool vertical = IsVertical(run.direction);
   int baseline = vertical ? 0 : run.font->ascent * 64;
   for (TTF_GlyphPosition &glyph : positions->glyphs) {
     if (!glyph.index && glyph.font != run.font && !ReplaceMissing(run.font, vertical, &glyph)) return false;
@@ -35,8 +33,6 @@ bool LayoutGlyphs(const TextRun &run, TTF_GlyphPositions *positions) {
     glyph.y = ClampToInt(baseline + y - glyph.y_offset);
     x += glyph.x_advance;
     y -= glyph.y_advance;
-    if (glyph.cluster != cluster) ++positions->clusters;
-    cluster = glyph.cluster;
   }
   positions->x_advance = ClampToInt(x);
   positions->y_advance = ClampToInt(y);

@@ -24,8 +24,11 @@ struct TTF_GlyphPosition {
 struct TTF_GlyphPositions {
   List<TTF_GlyphPosition> glyphs;
   int x_advance = 0, y_advance = 0;  // of all
-  int clusters = 0;                  // how often the cluster changes, the first one counted
 };
+
+inline bool IsVertical(TTF_Direction direction) {
+  return direction == TTF_DIRECTION_TTB || direction == TTF_DIRECTION_BTT;
+}
 
 // A string to lay out, in bytes; 0 is an empty one. Direction and script may be 0: the text then says them itself.
 struct TextRun {
@@ -49,6 +52,7 @@ struct TextExtent {
 // Images of distances have a margin around the glyph. Kept, it belongs to the line; cut, the line is as large as with
 // other glyphs. Text objects cut it.
 enum class Margin { kCut, kKept };
+constexpr int kDistanceMargin = 8;  // on each side
 
 // Checks library, font and text, too. False with an error.
 bool TTF_GetTextExtent(const TextRun &run, Margin margin, TextExtent *extent);

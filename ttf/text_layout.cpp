@@ -5,6 +5,7 @@
 #include <new>
 
 #include "base/list.h"
+#include "extent.h"
 #include "text.h"
 
 // By offset. Of those at the same place the end of a line comes first, then what was found first.
@@ -26,8 +27,6 @@ struct Span {
     length = std::min(length, limit - place);
   }
 };
-
-constexpr int kMargin = 8;  // of images that hold distances, on each side
 
 class Layouter {
  public:
@@ -77,10 +76,7 @@ class Layouter {
   bool AddLine(const TTF_TextLine &line) {
     TextExtent extent;
     if (!TTF_GetTextExtent({&font_, line.start, line.length, direction_, script_}, Margin::kCut, &extent)) return false;
-    int room = std::max(wrapped_.width - extent.width, 0);
-    int left = font_.alignment == TTF_HORIZONTAL_ALIGN_RIGHT    ? room
-               : font_.alignment == TTF_HORIZONTAL_ALIGN_CENTER ? room / 2
-                                                                : 0;
+    int left = AlignLine(&font_, wrapped_.width, extent.width);
     if (!line_) left += state_.x;
     top_ = line_ * font_.line_skip + extent.y + state_.y;
     const List<TTF_GlyphPosition> &glyphs = extent.layout->glyphs;
@@ -100,8 +96,8 @@ class Layouter {
   // Adds what is visible of a glyph. Returns the place that a cursor finds it at.
   VYR_Rect AddGlyph(const TTF_GlyphPosition &glyph, int left) {
     const GlyphBox &box = glyph.box;
-    const int outline = glyph.font->outline;           // around the box
-    const int margin = glyph.font->sdf ? kMargin : 0;  // in the box's size, but not in its place
+    const int outline = glyph.font->outline;                   // around the box
+    const int margin = glyph.font->sdf ? kDistanceMargin : 0;  // in the box's size, but not in its place
     Span x = {0, (glyph.x >> 6) + left + box.left - outline, box.width + 2 * outline};
     Span y = {0, (glyph.y >> 6) + top_ - box.top - outline, box.rows + 2 * outline};
     if (!margin) {
@@ -124,7 +120,7 @@ class Layouter {
   }
 
   void AddStroke(int left, int row, int width) {
-    if (direction_ == TTF_DIRECTION_TTB || direction_ == TTF_DIRECTION_BTT) return;
+    if (IsVertical(direction_)) return;
     int y = top_ + row, thickness = std::min(font_.line_thickness, height_ - y);
     TTF_TextDrawOp op = {};
     op.fill = {TTF_DRAWOP_FILL, {left, y, std::min(wrapped_.width, width), thickness}};

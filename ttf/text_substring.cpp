@@ -73,10 +73,7 @@ class Clusters {
 class Finder {
  public:
   Finder(TTF_Direction direction, int x, int y)
-      : x_(x),
-        y_(y),
-        horizontal_(direction != TTF_DIRECTION_TTB && direction != TTF_DIRECTION_BTT),
-        backward_(direction == TTF_DIRECTION_RTL) {}
+      : x_(x), y_(y), horizontal_(!IsVertical(direction)), backward_(direction == TTF_DIRECTION_RTL) {}
 
   TTF_SubString Find(const Clusters &clusters) const {
     const TTF_SubString *nearest = nullptr;

@@ -48,7 +48,6 @@ struct Bounds {
     low = {fminf(low.x, p.x), fminf(low.y, p.y)};
     high = {fmaxf(high.x, p.x), fmaxf(high.y, p.y)};
   }
-  void Add(const Bounds &other) { Add(other.low), Add(other.high); }
   bool Empty() const { return !(low.x <= high.x && low.y <= high.y); }
   Point Size() const { return Empty() ? Point{} : high - low; }
 };

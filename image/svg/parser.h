@@ -51,7 +51,7 @@ struct IMG_SVGParser {
   IMG_SVGAttributes stack[kDepths];
   int depth = 0;   // elements deeper than the stack share its last entry
   int hidden = 0;  // how many elements around this one aren't drawn where they stand
-  bool in_style = false, in_drawing = false;
+  bool in_style = false;
   List<Point> points;       // of the path that grows
   Bounds local;             // of the shape that grows, before its transform
   uint32_t first_path = 0;  // of that shape

@@ -18,7 +18,7 @@ void IMG_SVGOutliner::IMG_SVGAddPathPoint(Point p, bool corner) {
       return;
     }
   }
-  points_.Push({p, {}, 0, {}, corner, false, false});
+  points_.Push({p, {}, {}, corner, false, false});
 }
 
 // Whether all of a curve lies on one side of the picture: then a line in its place looks the same.
@@ -75,8 +75,8 @@ void IMG_SVGOutliner::IMG_SVGPrepareStroke(const IMG_SVGShape &shape) {
   for (size_t i = 0; i < count; ++i) {
     PathPoint &point = points_[i];
     point.direction = points_[i + 1 < count ? i + 1 : 0].at - point.at;
-    point.length = Length(point.direction);
-    if (point.length > 1e-6f) point.direction = point.direction * (1 / point.length);
+    const float length = Length(point.direction);
+    if (length > 1e-6f) point.direction = point.direction * (1 / length);
   }
   const PathPoint *before = &points_[count - 1];
   for (PathPoint &point : points_) {

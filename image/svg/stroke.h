@@ -15,8 +15,7 @@ class IMG_SVGOutliner {
  private:
   struct PathPoint {
     Point at, direction;  // to the next one
-    float length;
-    Point out;  // where the line's edges meet, for half a width of 1
+    Point out;            // where the line's edges meet, for half a width of 1
     bool corner, bevel, left_turn;
   };
   struct Sides {

@@ -23,7 +23,7 @@ typedef uint32_t VYR_HapticID; /* never 0 */
 /* Lengths in milliseconds. */
 typedef struct VYR_HapticSine {
   uint16_t type;
-  uint8_t direction_kind; /* 1: along the device's first axis; there are no others yet */
+  uint8_t direction_kind; /* always 1: along the device's first axis */
   uint32_t length;
   uint16_t period;
   int16_t magnitude;

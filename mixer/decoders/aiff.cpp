@@ -1,8 +1,6 @@
 // AIFF and AIFF-C: chunks, of which one describes the samples, one holds them, and others tell about them.
 #include <vyr3/format.h>
 
-#include <cstring>
-
 #include "../tags.h"
 #include "base/bytes.h"
 #include "base/owner.h"

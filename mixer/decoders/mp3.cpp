@@ -7,7 +7,6 @@
 #include "base/errors.h"
 #include "base/owner.h"
 #include "base/stream.h"
-#include "samples.h"
 
 using Handle = Owner<mpg123_handle, mpg123_delete>;
 

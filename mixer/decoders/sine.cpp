@@ -4,9 +4,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "../decoder.h"
 #include "base/errors.h"
 #include "base/owner.h"
-#include "samples.h"
 
 namespace {
 

@@ -1,13 +1,12 @@
 // MIDI files, played by the library's own synthesizer.
 #include <vyr3/environment.h>
-#include <vyr3/memory.h>
 
 #include <cstring>
 
+#include "../decoder.h"
+#include "../synth/synth.h"
 #include "base/errors.h"
 #include "base/stream.h"
-#include "mixer/decoder.h"
-#include "mixer/synth/synth.h"
 
 static bool MIX_SYNTH_Init() {
   const char *soundfont = VYR_LookupEnvironmentVariable("TIMIDITY_SOUNDFONT");

@@ -125,7 +125,7 @@ bool SetIMAFormat(WavAudio *audio, const uint8_t *format, uint32_t length, int b
 }
 
 bool SetPlainFormat(WavAudio *audio, int tag, int bits) {
-  static const struct {
+  const struct {
     int tag, bits;
     SampleKind kind;
   } kKinds[] = {{1, 8, PlainKind(VYR_AUDIO_U8)},

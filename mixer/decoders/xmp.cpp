@@ -8,7 +8,6 @@
 #include "../decoder.h"
 #include "base/bytes.h"
 #include "base/errors.h"
-#include "base/numbers.h"
 #include "base/owner.h"
 #include "base/stream.h"
 

@@ -1,7 +1,6 @@
 // GUS patches: one instrument a file, with a recording for each range of notes.
 #include <vyr3/format.h>
 #include <vyr3/iostream.h>
-#include <vyr3/memory.h>
 
 #include <algorithm>
 #include <cstdlib>

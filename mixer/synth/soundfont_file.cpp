@@ -3,7 +3,6 @@
 
 #include <vyr3/memory.h>
 
-#include <algorithm>
 #include <cstring>
 
 #include "base/reader.h"

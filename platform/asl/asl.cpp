@@ -323,46 +323,28 @@ class RequesterWindow {
 }  // namespace
 
 void *AllocAslRequest(uint32_t type, const TagItem *tags) {
+  constexpr struct {
+    uint32_t tag;
+    std::string ShownFileRequester::*text;
+  } kTexts[] = {
+      {ASLFR_TitleText, &ShownFileRequester::title},      {ASLFR_PositiveText, &ShownFileRequester::accept},
+      {ASLFR_NegativeText, &ShownFileRequester::cancel},  {ASLFR_InitialFile, &ShownFileRequester::file},
+      {ASLFR_InitialDrawer, &ShownFileRequester::drawer}, {ASLFR_InitialPattern, &ShownFileRequester::pattern}};
+  constexpr struct {
+    uint32_t tag;
+    bool ShownFileRequester::*wish;
+  } kWishes[] = {{ASLFR_DoPatterns, &ShownFileRequester::patterns},
+                 {ASLFR_DoMultiSelect, &ShownFileRequester::many},
+                 {ASLFR_DoSaveMode, &ShownFileRequester::save},
+                 {ASLFR_DrawersOnly, &ShownFileRequester::drawers_only}};
   if (type != ASL_FileRequest || Fails("AllocAslRequest")) return nullptr;
   auto *requester = new Requester;
-  ShownFileRequester &wishes = requester->wishes;
   for (; tags && tags->tag; ++tags) {
-    const char *text = reinterpret_cast<const char *>(tags->data);
-    switch (tags->tag) {
-      case ASLFR_Window:
-        requester->parent = reinterpret_cast<Window *>(tags->data);
-        break;
-      case ASLFR_TitleText:
-        wishes.title = text ? text : "";
-        break;
-      case ASLFR_PositiveText:
-        wishes.accept = text ? text : "";
-        break;
-      case ASLFR_NegativeText:
-        wishes.cancel = text ? text : "";
-        break;
-      case ASLFR_InitialFile:
-        wishes.file = text ? text : "";
-        break;
-      case ASLFR_InitialDrawer:
-        wishes.drawer = text ? text : "";
-        break;
-      case ASLFR_InitialPattern:
-        wishes.pattern = text ? text : "";
-        break;
-      case ASLFR_DoPatterns:
-        wishes.patterns = tags->data;
-        break;
-      case ASLFR_DoMultiSelect:
-        wishes.many = tags->data;
-        break;
-      case ASLFR_DoSaveMode:
-        wishes.save = tags->data;
-        break;
-      case ASLFR_DrawersOnly:
-        wishes.drawers_only = tags->data;
-        break;
-    }
+    if (tags->tag == ASLFR_Window) requester->parent = reinterpret_cast<Window *>(tags->data);
+    for (const auto &[tag, text] : kTexts)
+      if (tag == tags->tag) requester->wishes.*text = tags->data ? reinterpret_cast<const char *>(tags->data) : "";
+    for (const auto &[tag, wish] : kWishes)
+      if (tag == tags->tag) requester->wishes.*wish = tags->data;
   }
   return requester;
 }

@@ -1,9 +1,7 @@
 // Text between UTF-8 and ISO 8859-1, the two sets that the system's texts may have. Any task.
-#include <control_workbench.h>
 #include <proto/charsets.h>
 #include <proto/locale.h>
 
-#include <atomic>
 #include <cstring>
 #include <string_view>
 
@@ -11,8 +9,6 @@
 
 inline namespace morphos {
 namespace {
-std::atomic<int32_t> system_set = MIBENUM_UTF8;
-
 constexpr uint32_t kWrong = '?';
 }  // namespace
 
@@ -68,7 +64,7 @@ uint32_t Convert(std::string_view source, char *destination, size_t size, uint32
   return uint32_t(needed);
 }
 
-int32_t Resolve(int32_t mib) { return mib == MIBENUM_SYSTEM ? system_set.load() : mib; }
+int32_t Resolve(int32_t mib) { return mib == MIBENUM_SYSTEM ? int32_t{MIBENUM_UTF8} : mib; }
 bool IsKnown(int32_t mib) { return mib == MIBENUM_UTF8 || mib == MIBENUM_LATIN1; }
 }  // namespace
 
@@ -85,6 +81,4 @@ bool ConvertTagList(const char *source, int32_t length, char *destination, int32
     if (tags->tag == CST_DestinationBytes) *reinterpret_cast<uint32_t *>(tags->data) = needed;
   return true;
 }
-
-void SetSystemCharset(int32_t mib) { system_set = mib == MIBENUM_SYSTEM ? int32_t{MIBENUM_UTF8} : mib; }
 }  // namespace morphos

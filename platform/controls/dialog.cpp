@@ -11,6 +11,9 @@
 inline namespace morphos {
 namespace controls {
 namespace {
+constexpr uint16_t kShift = IEQUALIFIER_LSHIFT | IEQUALIFIER_RSHIFT,
+                   kCommand = IEQUALIFIER_CONTROL | IEQUALIFIER_LCOMMAND | IEQUALIFIER_RCOMMAND;
+
 auto &open_dialogs = *new std::vector<Dialog *>;  // within a Change
 thread_local int dialogs_shown = 0;               // by this thread, ever
 
@@ -184,8 +187,6 @@ void Dialog::Take(const IntuiMessage &message) {
     case IDCMP_CLOSEWINDOW:
       return End(kClosed);
     case IDCMP_RAWKEY: {
-      constexpr uint16_t kShift = IEQUALIFIER_LSHIFT | IEQUALIFIER_RSHIFT,
-                         kCommand = IEQUALIFIER_CONTROL | IEQUALIFIER_LCOMMAND | IEQUALIFIER_RCOMMAND;
       constexpr uint8_t kWheelUp = 0x7A, kWheelDown = 0x7B, kReleased = 0x80;
       auto code = uint8_t(message.Code);
       if (code & kReleased) return;
@@ -231,8 +232,6 @@ void Dialog::TakeButton(const IntuiMessage &message) {
   held_ = Under(x, y);
   if (!held_) return;
   if (held_->TakesFocus()) focus_ = held_;
-  constexpr uint16_t kShift = IEQUALIFIER_LSHIFT | IEQUALIFIER_RSHIFT,
-                     kCommand = IEQUALIFIER_CONTROL | IEQUALIFIER_LCOMMAND | IEQUALIFIER_RCOMMAND;
   held_->Press({x, y, clicks_, bool(message.Qualifier & kShift), bool(message.Qualifier & kCommand)});
 }
 }  // namespace controls

@@ -18,7 +18,8 @@ int64_t Milliseconds() {
 // Small letters for the capital ones of Latin, Greek and Cyrillic.
 uint32_t Fold(uint32_t c) {
   if ((c >= 'A' && c <= 'Z') || (c >= 0xC0 && c <= 0xDE && c != 0xD7)) return c + 32;
-  if (c >= 0x100 && c < 0x138) return c | 1;
+  if ((c >= 0x139 && c <= 0x148) || (c >= 0x179 && c <= 0x17E)) return c + c % 2;  // here the capital ones are odd
+  if ((c >= 0x100 && c < 0x138) || (c >= 0x14A && c < 0x178)) return c | 1;
   if ((c >= 0x391 && c <= 0x3AB) || (c >= 0x410 && c <= 0x42F)) return c + 32;
   return c >= 0x400 && c <= 0x40F ? c + 80 : c;
 }

@@ -267,9 +267,7 @@ struct StackCall {
 #endif
   }
 };
-}  // namespace
 
-namespace {
 // The lowest whole page of a large stack: who uses more than the stack has ends there, and not in others' memory.
 class StackGuard {
  public:

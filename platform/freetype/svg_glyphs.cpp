@@ -6,8 +6,8 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
-#include <new>
 #include <cstring>
+#include <new>
 #include <string>
 
 inline namespace morphos {

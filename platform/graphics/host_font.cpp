@@ -5,7 +5,7 @@
 #include <map>
 #include <mutex>
 #include <string>
-#include <unordered_map>
+#include <utility>
 
 #include "platform/graphics/drawing.h"
 
@@ -55,7 +55,7 @@ class HostFonts {
  public:
   const Glyph *Find(uint32_t character, int size) {
     std::lock_guard lock(lock_);
-    auto [place, fresh] = glyphs_.try_emplace(character);
+    auto [place, fresh] = glyphs_.try_emplace({character, size});
     Owned &owned = place->second;
     if (fresh && Open()) Draw(character, size, &owned);
     return owned.glyph.advance || owned.glyph.width ? &owned.glyph : nullptr;
@@ -130,7 +130,8 @@ class HostFonts {
   std::mutex lock_;
   bool tried_ = false;
   void *library_ = nullptr;
-  std::unordered_map<uint32_t, Owned> glyphs_;  // also those that no font has, which are empty
+  // By character and size; also those that no font has, which are empty.
+  std::map<std::pair<uint32_t, int>, Owned> glyphs_;
   std::map<std::string, Face *> faces_;
 
   void *(*NewPattern)();

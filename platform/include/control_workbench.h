@@ -23,7 +23,5 @@ void CloseWorkbench();
 void OpenWorkbench();
 void WaitForWorkbench();  // until all of that is done; not on a task that has to reply
 
-void SetSystemCharset(int32_t mib);  // MIBENUM_...; -1: UTF-8 again
-
 #pragma GCC visibility pop
 }  // namespace morphos

@@ -26,7 +26,7 @@ struct WindowCover {
   virtual Area Place(const Area &inner) const = 0;  // in the window, whose borders leave this free
   // Changes a row of the window's pixels, from left to right, into what is seen there. All of it lies in the place.
   virtual void Draw(const Area &place, uint32_t *row, int left, int right, int y) = 0;
-  Window *window = nullptr;  // set by these two, null when it has closed
+  Window *window = nullptr;  // set by CoverWindow; null when it has closed
 };
 bool CoverWindow(Window *window, WindowCover *cover);  // null: takes it off. False when the window has another one
 void DamageCover(const WindowCover *cover);            // it looks different now; with pixels_lock

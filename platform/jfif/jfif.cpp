@@ -48,6 +48,7 @@ JpegStruct *Make(void *stream, JpegTransfer transfer, Create create) {
   auto *coder = Prepare<Coder>(stream, transfer);
   if (!coder) return nullptr;
   if (setjmp(coder->recovery)) {
+    jpeg_destroy(reinterpret_cast<j_common_ptr>(&coder->jpeg));
     delete coder;
     return nullptr;
   }

@@ -2,13 +2,12 @@
 #include <dirent.h>
 #include <fcntl.h>
 #include <linux/input.h>
-#include <poll.h>
 #include <sys/inotify.h>
 #include <sys/ioctl.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <cmath>
+#include <cerrno>
 #include <cstring>
 #include <map>
 

@@ -270,7 +270,8 @@ TEST_F(Joystick, SurvivesDamagedMappings) {
   VYR_PumpEvents();
   uint32_t seed = 1;
   auto next = [&seed](uint32_t limit) {
-    return (seed = seed * 1664525 + 1013904223) >> 8 % 24 ? (seed >> 8) % limit : 0;
+    seed = seed * 1664525 + 1013904223;
+    return (seed >> 8) % limit;
   };
   std::string file;
   for (int line = 0; line < 400; ++line) {

@@ -16,29 +16,6 @@ namespace {
 
 using CodecsTest = MixerTest;
 
-Bytes ReadFile(const Bytes &name) {
-  size_t size = 0;
-  void *data = VYR_LoadFile(("mixer/files/" + name).c_str(), &size);
-  EXPECT_TRUE(data) << name << ": " << VYR_GetError();
-  Bytes file(static_cast<char *>(data), size);
-  VYR_FreeMemory(data);
-  return file;
-}
-
-// The file with other comments.
-Bytes Ramp(const std::vector<Bytes> &comments) {
-  const Bytes file = ReadFile("ramp.flac");
-  const size_t info = 4 + 4 + 34;
-  size_t frames = 4;
-  for (bool last = false; !last;) {  // behind the blocks it has
-    last = file[frames] & 0x80;
-    frames += 4 + size_t(uint8_t(file[frames + 2]) << 8 | uint8_t(file[frames + 3]));
-  }
-  Bytes block = LE(2, 4) + "me" + LE(comments.size(), 4);
-  for (const Bytes &comment : comments) block += LE(comment.size(), 4) + comment;
-  return "fLaC" + BE(0, 1) + file.substr(5, info - 5) + "\x84" + BE(block.size(), 3) + block + file.substr(frames);
-}
-
 // In Hz, by the way through zero.
 int PitchOf(const Decoded &sound, int channel) {
   const size_t step = size_t(sound.spec.channels), from = 2400 * step + size_t(channel), to = 7200 * step;

@@ -28,7 +28,7 @@ struct MemoryLimit {
 };
 
 std::vector<Bytes> MakeFiles() {
-  const Bytes tags = "ID3" + Bytes("\3\0\0\0\0\17TIT2\0\0\0\5\0\0\0Name", 22),
+  const Bytes tags = "ID3" + Bytes("\3\0\0\0\0\0\17TIT2\0\0\0\5\0\0\0Name", 22),
               ape = LE(4, 4) + Zeros(4) + "Title" + Zeros(1) + "Name" + "APETAGEX" + LE(2000, 4) + LE(50, 4) +
                     LE(1, 4) + Zeros(12);
   const Bytes smpl = Zeros(28) + LE(1, 4) + Zeros(4) + Zeros(8) + LE(2, 4) + LE(30, 4) + Zeros(4) + LE(2, 4);
@@ -36,11 +36,10 @@ std::vector<Bytes> MakeFiles() {
   for (int preset : {256, 0, 512, -256, 0, 0, 192, 64, 240, 0, 460, -208, 392, -232}) ms += LE(uint16_t(preset), 2);
   const Bytes data = ChunkLE("smpl", smpl) + ChunkLE("data", Count16(1, 500)),
               list = ChunkLE("LIST", "INFO" + ChunkLE("INAM", "Song"));
-  auto wav = [](const Bytes &chunks) { return Wav(chunks); };
-  return {wav(WavFormat(1, 2, 16, 4) + list + data),
-          wav(WavFormat(0xFFFE, 4, 24, 12, LE(24, 2) + LE(0xF, 4) + LE(1, 2) + Zeros(14)) + data),
-          wav(WavFormat(2, 1, 4, 12, ms) + data),
-          wav(WavFormat(17, 2, 4, 24, LE(17, 2)) + data),
+  return {Wav(WavFormat(1, 2, 16, 4) + list + data),
+          Wav(WavFormat(0xFFFE, 4, 24, 12, LE(24, 2) + LE(0xF, 4) + LE(1, 2) + Zeros(14)) + data),
+          Wav(WavFormat(2, 1, 4, 12, ms) + data),
+          Wav(WavFormat(17, 2, 4, 24, LE(17, 2)) + data),
           tags + ".snd" + BE(24, 4) + BE(400, 4) + BE(3, 4) + BE(8000, 4) + BE(1, 4) + Count16(1, 200) + ape,
           ChunkBE("FORM", "AIFF" + ChunkBE("NAME", "Song") + ChunkBE("ID3 ", tags) +
                               ChunkBE("COMM", BE(1, 2) + BE(200, 4) + BE(16, 2) + "\x40\x0E\xAC\x44" + Zeros(6)) +

@@ -1,4 +1,4 @@
-// Sound files made byte by byte, and what comes out of them.
+// Sound files, most of them made byte by byte, and what comes out of them.
 #pragma once
 #include <gtest/gtest.h>
 #include <vyr3/vyr3.h>
@@ -42,6 +42,30 @@ inline Bytes Count16(int first, int count, bool big_endian = false) {
   Bytes bytes;
   for (int i = 0; i < count; ++i) bytes += big_endian ? BE(first + i, 2) : LE(first + i, 2);
   return bytes;
+}
+
+// One of those in files/.
+inline Bytes ReadFile(const Bytes &name) {
+  size_t size = 0;
+  void *data = VYR_LoadFile(("mixer/files/" + name).c_str(), &size);
+  EXPECT_TRUE(data) << name << ": " << VYR_GetError();
+  Bytes file(static_cast<char *>(data), size);
+  VYR_FreeMemory(data);
+  return file;
+}
+
+// ramp.flac, a file of 20000 frames, with other comments.
+inline Bytes Ramp(const std::vector<Bytes> &comments) {
+  const Bytes file = ReadFile("ramp.flac");
+  const size_t info = 4 + 4 + 34;
+  size_t frames = 4;
+  for (bool last = false; !last;) {  // behind the blocks it has
+    last = file[frames] & 0x80;
+    frames += 4 + size_t(uint8_t(file[frames + 2]) << 8 | uint8_t(file[frames + 3]));
+  }
+  Bytes block = LE(2, 4) + "me" + LE(comments.size(), 4);
+  for (const Bytes &comment : comments) block += LE(comment.size(), 4) + comment;
+  return "fLaC" + BE(0, 1) + file.substr(5, info - 5) + "\x84" + BE(block.size(), 3) + block + file.substr(frames);
 }
 
 // What a file gives to who decodes it alone.

@@ -126,19 +126,7 @@ TEST_F(Tags, ReadAllFormsOfText) {
 }
 
 TEST_F(Tags, CommentsMayTellTimes) {
-  size_t size;
-  char *flac = static_cast<char *>(VYR_LoadFile("mixer/files/ramp.flac", &size));  // 20000 frames
-  ASSERT_TRUE(flac);
-  const Bytes info(flac + 5, 37), old(flac, size);
-  VYR_FreeMemory(flac);
-  size_t start = 4;
-  for (bool last = false; !last; start += 4 + size_t(uint8_t(old[start + 2]) << 8 | uint8_t(old[start + 3])))
-    last = old[start] & 0x80;
-  auto decode = [&](const std::vector<Bytes> &comments) {
-    Bytes block = LE(2, 4) + "me" + LE(comments.size(), 4);
-    for (const Bytes &comment : comments) block += LE(comment.size(), 4) + comment;
-    return Decode("fLaC" + Zeros(1) + info + "\x84" + BE(block.size(), 3) + block + old.substr(start), {.most = 1});
-  };
+  auto decode = [](const std::vector<Bytes> &comments) { return Decode(Ramp(comments), {.most = 1}); };
   const int rate = decode({}).spec.freq;
   const struct {
     std::vector<Bytes> comments;

@@ -109,31 +109,31 @@ VYR_GamepadType VYR_GetGamepadTypeFromVIDPID(uint16_t vendor, uint16_t product, 
   if (int type = vendor == 0x057E ? NintendoType(product, name) : 0) return VYR_GamepadType(type);
   if (for_ui && Devices().gamecube.Has(vendor, product)) return VYR_GAMEPAD_TYPE_GAMECUBE;
   switch (VYR_GetControllerTypeFromVIDPID(vendor, product)) {
-    case 0x01:
-    case 0x02:
-    case 0x03:
-    case 0x04:
-    case 0x0A:
-    case 0x31:
+    case 1:
+    case kSteamController:
+    case 3:
+    case 4:
+    case 10:
+    case 49:
       return VYR_GAMEPAD_TYPE_STEAM;
-    case 0x1F:
+    case kXbox360Controller:
       return VYR_GAMEPAD_TYPE_XBOX360;
-    case 0x20:
-    case 0x2E:
+    case kXboxOneController:
+    case 46:
       return VYR_GAMEPAD_TYPE_XBOXONE;
-    case 0x21:
+    case kPS3Controller:
       return VYR_GAMEPAD_TYPE_PS3;
-    case 0x22:
+    case kPS4Controller:
       return VYR_GAMEPAD_TYPE_PS4;
-    case 0x2F:
+    case 47:
       return for_ui ? VYR_GAMEPAD_TYPE_PS4 : VYR_GAMEPAD_TYPE_STANDARD;
-    case 0x2D:
-    case 0x30:
+    case kPS5Controller:
+    case 48:
       return VYR_GAMEPAD_TYPE_PS5;
-    case 0x26:
-    case 0x2A:
+    case kSwitchProController:
+    case 42:
       return VYR_GAMEPAD_TYPE_SWITCHPRO;
-    case 0x2C:
+    case 44:
       return for_ui ? VYR_GAMEPAD_TYPE_SWITCHPRO : VYR_GAMEPAD_TYPE_XBOX360;
   }
   return VYR_GAMEPAD_TYPE_STANDARD;

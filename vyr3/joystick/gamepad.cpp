@@ -13,13 +13,11 @@
 
 struct GamepadState {
   bool initialized = false;
-  VYR_Gamepad *gamepads = nullptr;
+  VYR_Gamepad *gamepads = nullptr;  // the open ones, the newest first
   NameCache names;
   VYR_HashTable *is_gamepad = nullptr;  // by id: whether it is one, also after it has gone
 };
 static PerOpener<GamepadState> state;
-
-VYR_Gamepad *AllGamepads() { return state->gamepads; }
 
 bool CheckGamepad(const VYR_Gamepad *gamepad) {
   return (AcceptsObject(gamepad, VYR_OBJECT_GAMEPAD) && VYR_IsJoystickValid(gamepad->joystick)) ||
@@ -130,12 +128,6 @@ static void FreeGamepad(VYR_Gamepad *gamepad) {
   VYR_FreeMemory(gamepad);
 }
 
-template <class T>
-static bool Allocate(T **array, int count) {
-  if (count) *array = static_cast<T *>(VYR_AllocateZeroedMemory(size_t(count), sizeof(T)));
-  return !count || *array;
-}
-
 VYR_Gamepad *VYR_OpenGamepad(VYR_JoystickID id) {
   JoystickLock lock;
   if (VYR_Gamepad *open = VYR_GetGamepadFromID(id)) return ++open->ref_count, open;
@@ -144,8 +136,8 @@ VYR_Gamepad *VYR_OpenGamepad(VYR_JoystickID id) {
   auto *gamepad = AllocateRecord<VYR_Gamepad>();
   if (!gamepad) return nullptr;
   gamepad->joystick = VYR_OpenJoystick(id);
-  if (!gamepad->joystick || !Allocate(&gamepad->last_match, gamepad->joystick->naxes) ||
-      !Allocate(&gamepad->last_hats, gamepad->joystick->nhats) ||
+  if (!gamepad->joystick || !AllocateArray(&gamepad->last_match, gamepad->joystick->naxes) ||
+      !AllocateArray(&gamepad->last_hats, gamepad->joystick->nhats) ||
       !VYR_SetObjectValid(gamepad, VYR_OBJECT_GAMEPAD, true))
     return FreeGamepad(gamepad), nullptr;
   VYR_ParseGamepadMapping(gamepad, entry);
@@ -370,12 +362,6 @@ void VYR_SendGamepadSystemSensor(uint64_t timestamp, VYR_SensorID id, uint64_t s
 }
 
 // -- Start and end --
-
-static void PushDeviceEvent(uint32_t type, VYR_JoystickID id) {
-  VYR_Event event = {};
-  event.device = {VYR_EventType(type), 0, 0, id};
-  if (VYR_EventEnabled(type)) VYR_PushEvent(&event);
-}
 
 void VYR_SendGamepadAdded(VYR_JoystickID id) {
   if (!state->initialized || VYR_IsJoystickBeingAdded()) return;

@@ -11,7 +11,8 @@
 
 static bool IsWithin(int value, int a, int b) { return a < b ? value >= a && value <= b : value >= b && value <= a; }
 
-bool ScaleAxis(const VYR_GamepadBinding &b, int value, int *output) {
+// What an axis gives a binding's output; false when it lies outside the binding's range.
+static bool ScaleAxis(const VYR_GamepadBinding &b, int value, int *output) {
   if (!IsWithin(value, b.input_min, b.input_max)) return false;
   *output = value;
   if (b.input_min == b.output_min && b.input_max == b.output_max) return true;
@@ -20,8 +21,8 @@ bool ScaleAxis(const VYR_GamepadBinding &b, int value, int *output) {
   return true;
 }
 
-// From the middle of the range on.
-bool IsPressed(const VYR_GamepadBinding &b, int value) {
+// Whether an axis presses the button that it drives: from the middle of the range on.
+static bool IsPressed(const VYR_GamepadBinding &b, int value) {
   if (!IsWithin(value, b.input_min, b.input_max)) return false;
   int middle = b.input_min + (b.input_max - b.input_min) / 2;
   return b.input_min < b.input_max ? value >= middle : value <= middle;

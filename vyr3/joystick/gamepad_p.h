@@ -34,7 +34,6 @@ struct VYR_Gamepad {
   uint64_t guide_pressed;  // in milliseconds
   VYR_Gamepad *next;
 };
-VYR_Gamepad *AllGamepads();  // the open ones, the newest first
 
 // The entry for a device, or null. With create one is made when only the driver knows the device.
 VYR_GamepadMappingEntry *VYR_GetMappingForJoystickID(VYR_JoystickID id, bool create);
@@ -55,10 +54,6 @@ void ReleaseAll(VYR_Gamepad *gamepad);  // events that let go of all its buttons
 // The value of a field of the body, such as "type:", up to the next comma; empty without it.
 std::string_view FieldOf(std::string_view body, std::string_view name);
 FaceStyle FaceStyleOf(VYR_GamepadType type);
-
-// What an input gives a binding's output; false when the input lies outside its range.
-bool ScaleAxis(const VYR_GamepadBinding &binding, int value, int *output);
-bool IsPressed(const VYR_GamepadBinding &binding, int value);  // an axis that drives a button
 
 // Remembers for an id whether it is a gamepad.
 void NoteGamepad(VYR_JoystickID id, bool is_gamepad);

@@ -192,7 +192,7 @@ VYR_Joystick *VYR_GetJoystickFromPlayerIndex(int player_index) {
 
 bool VYR_IsJoystickBeingAdded() { return state->adding; }
 
-static void PushDeviceEvent(uint32_t type, VYR_JoystickID id) {
+void PushDeviceEvent(uint32_t type, VYR_JoystickID id) {
   if (!VYR_EventEnabled(type)) return;
   VYR_Event event = {};
   event.device = {VYR_EventType(type), 0, 0, id};

@@ -37,12 +37,6 @@ void VYR_AddJoystickSensor(VYR_Joystick *joystick, VYR_SensorType type, float ra
   joystick->sensors[joystick->nsensors++] = {type, false, rate, {}};
 }
 
-template <class T>
-static bool Allocate(T **array, int count) {
-  if (count > 0) *array = static_cast<T *>(VYR_AllocateZeroedMemory(size_t(count), sizeof(T)));
-  return count <= 0 || *array;
-}
-
 static void RestAt(JoystickAxis &axis, int16_t value) {
   axis.initial_value = axis.value = axis.zero = value;
   axis.has_initial_value = true;
@@ -72,8 +66,8 @@ static bool Fill(VYR_Joystick *joystick, int index) {
   if (name && !(joystick->name = VYR_DuplicateString(name))) return false;
   if (path && !(joystick->path = VYR_DuplicateString(path))) return false;
   joystick->guid = driver->get_device_guid(index);
-  if (!Allocate(&joystick->axes, joystick->naxes) || !Allocate(&joystick->balls, joystick->nballs) ||
-      !Allocate(&joystick->hats, joystick->nhats) || !Allocate(&joystick->buttons, joystick->nbuttons))
+  if (!AllocateArray(&joystick->axes, joystick->naxes) || !AllocateArray(&joystick->balls, joystick->nballs) ||
+      !AllocateArray(&joystick->hats, joystick->nhats) || !AllocateArray(&joystick->buttons, joystick->nbuttons))
     return false;
   RestAxes(joystick);
   if (auto slot = VYR_GetJoystickVirtualGamepadInfoForID(joystick->instance_id)) TakeSlot(joystick, slot);

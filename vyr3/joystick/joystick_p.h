@@ -1,6 +1,7 @@
 // Joysticks as drivers and the gamepad layer see them. All of it runs with the joysticks locked.
 #pragma once
 #include <vyr3/gamepad.h>
+#include <vyr3/memory.h>
 
 #include "base/errors.h"
 
@@ -120,6 +121,13 @@ struct VYR_JoystickDriver {
   };
 };
 extern const VYR_JoystickDriver kVirtualJoysticks, kMorphosJoysticks, kNoJoysticksDriver;
+
+// Zeroed room for what a device has of a kind, which may be nothing; false without memory.
+template <class T>
+bool AllocateArray(T **array, int count) {
+  if (count > 0) *array = static_cast<T *>(VYR_AllocateZeroedMemory(size_t(count), sizeof(T)));
+  return count <= 0 || *array;
+}
 
 // Locks the joysticks for as long as it lives.
 class JoystickLock {

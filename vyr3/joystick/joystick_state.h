@@ -61,6 +61,7 @@ void ForEachOpen(Item *item, void (*close)(Item *), Work work) {
   }
 }
 
+void PushDeviceEvent(uint32_t type, VYR_JoystickID id);  // one that tells no more than the id
 bool HasSteamVirtualGamepadInfo();
 void TakeSlot(VYR_Joystick *joystick, const VYR_SteamVirtualGamepadInfo *slot);  // null: none any more
 void KeepRumbling(VYR_Joystick *joystick);  // ends what has run out, and sends again what hasn't

@@ -165,10 +165,7 @@ static void Follow(VYR_JoystickID id, VYR_GamepadMappingEntry *before, const Lis
     now ? VYR_SendGamepadAdded(id) : VYR_SendGamepadRemoved(id);
   } else if (now && (now != before || std::find(changed.begin(), changed.end(), now) != changed.end())) {
     if (gamepad) VYR_ParseGamepadMapping(gamepad, now);
-    if (!VYR_WasInit(VYR_INIT_GAMEPAD) || VYR_IsJoystickBeingAdded()) return;
-    VYR_Event event = {};
-    event.device = {VYR_EVENT_GAMEPAD_REMAPPED, 0, 0, id};
-    if (VYR_EventEnabled(event.type)) VYR_PushEvent(&event);
+    if (VYR_WasInit(VYR_INIT_GAMEPAD) && !VYR_IsJoystickBeingAdded()) PushDeviceEvent(VYR_EVENT_GAMEPAD_REMAPPED, id);
   }
 }
 

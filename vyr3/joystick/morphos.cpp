@@ -29,6 +29,8 @@ struct MORPHOS_JoystickDevice {
 struct Analog {
   Sensor *sensor;
   int32_t type;
+
+  int Axes() const { return type == SensorType_Analog ? 1 : type == SensorType_Stick ? 2 : 4; }
 };
 // Of an open joystick.
 struct MORPHOS_JoystickData {
@@ -221,8 +223,8 @@ void AddChild(VYR_Joystick *joystick, MORPHOS_JoystickData *data, Sensor *child,
     case SensorType_Stick:
     case SensorType_Analog4:
       if (data->nanalogs == kMostAnalogs) break;
-      data->analogs[data->nanalogs++] = {child, type};
-      joystick->naxes += type == SensorType_Analog ? 1 : type == SensorType_Stick ? 2 : 4;
+      data->analogs[data->nanalogs] = {child, type};
+      joystick->naxes += data->analogs[data->nanalogs++].Axes();
       break;
     case SensorType_Battery:
       AddBattery(joystick, data, child, device_name);
@@ -275,7 +277,7 @@ int ReadAnalog(const Analog &analog, double *values) {
   static constexpr uint32_t kFour[] = {SENSORS_HIDInput_Value1, SENSORS_HIDInput_Value2, SENSORS_HIDInput_Value3,
                                        SENSORS_HIDInput_Value4};
   static constexpr uint32_t kOne[] = {SENSORS_HIDInput_Value};
-  int count = analog.type == SensorType_Analog ? 1 : analog.type == SensorType_Stick ? 2 : 4;
+  int count = analog.Axes();
   const uint32_t *tags = count == 1 ? kOne : count == 2 ? kStick : kFour;
   TagItem wanted[5] = {};
   for (int i = 0; i < count; ++i) wanted[i] = {tags[i], Into(values + i)};
@@ -298,7 +300,7 @@ void UpdateAxes(VYR_Joystick *joystick, MORPHOS_JoystickData *data, uint64_t now
       last = int16_t(value);
       VYR_SendJoystickAxis(now, joystick, axis + each, last);
     }
-    axis += analog.type == SensorType_Analog ? 1 : analog.type == SensorType_Stick ? 2 : 4;
+    axis += analog.Axes();
   }
 }
 

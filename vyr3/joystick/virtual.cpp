@@ -73,12 +73,6 @@ const char *DefaultName(int type) {
   return kNames[type < int(std::size(kNames)) ? type : 0];
 }
 
-template <class T>
-bool Allocate(T **array, int count) {
-  if (count) *array = static_cast<T *>(VYR_AllocateZeroedMemory(size_t(count), sizeof(T)));
-  return !count || *array;
-}
-
 // Which of a gamepad's buttons and axes there are, when the application doesn't say.
 void SetDefaultMasks(VYR_VirtualJoystickDesc &desc) {
   if (!desc.button_mask && desc.nbuttons) desc.button_mask = ~0u >> (32 - std::min<int>(desc.nbuttons, 32));
@@ -96,9 +90,9 @@ void EachElement(uint32_t mask, int elements, int count, Bind bind) {
 bool FillTouchpads(VirtualDevice *device, const VYR_VirtualJoystickTouchpadDesc *touchpads) {
   int count = device->desc.ntouchpads;
   if (count && !touchpads) return VYR_SetError("desc missing touchpad descriptions");
-  if (!Allocate(&device->touchpads, count)) return false;
+  if (!AllocateArray(&device->touchpads, count)) return false;
   for (int i = 0; i < count; ++i) {
-    if (!Allocate(&device->touchpads[i].fingers, touchpads[i].nfingers)) return false;
+    if (!AllocateArray(&device->touchpads[i].fingers, touchpads[i].nfingers)) return false;
     device->touchpads[i].nfingers = touchpads[i].nfingers;
   }
   return true;
@@ -106,7 +100,7 @@ bool FillTouchpads(VirtualDevice *device, const VYR_VirtualJoystickTouchpadDesc 
 bool FillSensors(VirtualDevice *device, const VYR_VirtualJoystickSensorDesc *sensors) {
   int count = device->desc.nsensors;
   if (count && !sensors) return VYR_SetError("desc missing sensor descriptions");
-  if (!Allocate(&device->sensors, count)) return false;
+  if (!AllocateArray(&device->sensors, count)) return false;
   std::copy_n(sensors, count, device->sensors);
   return true;
 }
@@ -121,8 +115,8 @@ bool Fill(VirtualDevice *device, const VYR_VirtualJoystickDesc *given) {
     return VYR_SetError("A joystick can't have more than 255 axes, buttons, hats or balls");
   device->guid =
       VYR_CreateJoystickGUID(kBusVirtual, desc.vendor_id, desc.product_id, 0, nullptr, name, 'v', uint8_t(desc.type));
-  if (!Allocate(&device->axes, desc.naxes) || !Allocate(&device->buttons, desc.nbuttons) ||
-      !Allocate(&device->hats, desc.nhats) || !Allocate(&device->balls, desc.nballs))
+  if (!AllocateArray(&device->axes, desc.naxes) || !AllocateArray(&device->buttons, desc.nbuttons) ||
+      !AllocateArray(&device->hats, desc.nhats) || !AllocateArray(&device->balls, desc.nballs))
     return false;
   if (desc.type == VYR_JOYSTICK_TYPE_GAMEPAD) {
     SetDefaultMasks(desc);

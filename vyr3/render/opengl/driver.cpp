@@ -192,6 +192,11 @@ static constexpr RenderOperations kOperations = {
 
 // -- What GL can do --
 
+static bool CannotFind(const char *function) {
+  const OwnedMemory<char> reason(VYR_DuplicateString(VYR_GetError()));
+  return VYR_SetError("Couldn't load GL function %s: %s", function, reason ? reason.Get() : "");
+}
+
 static bool FindFunctions(GL_RenderData *data) {
   // Never called, but an OpenGL without them is none.
   constexpr const char *kOthers[] = {"glBegin",    "glColor3fv",  "glColor4ub",   "glDepthFunc",  "glDrawPixels",
@@ -204,9 +209,7 @@ static bool FindFunctions(GL_RenderData *data) {
   FOR_EACH_GL_FUNCTION(FIND)
   for (const char *name : kOthers)
     if (!VYR_GL_GetProcAddress(name)) missing = name;
-  if (!missing) return true;
-  ErrorKeeper error;
-  return VYR_SetError("Couldn't load GL function %s", missing);
+  return !missing || CannotFind(missing);
 }
 
 static bool HasExtension(const char *name) { return VYR_GL_ExtensionSupported(name); }
@@ -284,8 +287,7 @@ static bool AddTextureFormats(VYR_Renderer *renderer, bool bgra) {
     Tell("OpenGL YUV not supported");
   else if (!AddFormats(renderer, {VYR_PIXELFORMAT_YV12, VYR_PIXELFORMAT_IYUV}))
     return false;
-  if (has(kNV12RAShader) && has(kNV12RGShader) && has(kNV21ARShader) && has(kNV21GRShader) &&
-      data->num_texture_units >= 2)
+  if (has(kNV12Shader) && has(kNV21Shader) && data->num_texture_units >= 2)
     return AddFormats(renderer, {VYR_PIXELFORMAT_NV12, VYR_PIXELFORMAT_NV21});
   VYR_LogInfo(VYR_LOG_CATEGORY_RENDER, "OpenGL NV12/NV21 not supported");
   return true;
@@ -296,7 +298,7 @@ static bool FindFramebufferFunctions(GL_RenderData *data) {
     return VYR_SetError("Can't create render targets, GL_EXT_framebuffer_object not available");
   const char *missing = nullptr;
   FOR_EACH_GL_FRAMEBUFFER_FUNCTION(FIND)
-  return !missing || VYR_SetError("Couldn't load GL function %s", missing);
+  return !missing || CannotFind(missing);
 }
 
 static void SetFirstState(GL_RenderData *data, const Version &version) {

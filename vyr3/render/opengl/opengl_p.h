@@ -74,10 +74,8 @@ enum GLShader {
   kRGBAShader,
   kRGBAPixelArtShader,
   kYUVShader,
-  kNV12RAShader,
-  kNV12RGShader,
-  kNV21ARShader,
-  kNV21GRShader,
+  kNV12Shader,
+  kNV21Shader,
   kShaderCount
 };
 struct GL_ShaderContext;

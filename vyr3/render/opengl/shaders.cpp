@@ -108,10 +108,8 @@ constexpr const char *kFragments[kShaderCount] = {
     INPUTS MAIN("texture2D(tex0, v_uv)"),
     PIXEL_ART_TEXTURE MAIN("Texel()"),
     YUV("uniform sampler2D tex1;\nuniform sampler2D tex2;\n", "texture2D(tex1, uv).r, texture2D(tex2, uv).r"),
-    NV("ra"),
-    NV("rg"),
+    NV("ra"),  // the pair is luminance and alpha
     NV("ar"),
-    NV("gr"),
 };
 
 constexpr char kPlainPrefix[] = "#define UVCoordScale 1.0\n#define PALETTE_WIDTH (1.0 / 256.0)\n";

@@ -141,7 +141,6 @@ static bool AllocateStaging(const RenderTexture *texture, GL_TextureData *made) 
 }
 
 static GLShader ChooseShader(VYR_PixelFormat format) {
-  // Both halves of a chroma pair arrive as luminance and alpha, whatever the hint of old says.
   switch (format) {
     case VYR_PIXELFORMAT_INDEX8:
       return kPaletteShader;
@@ -149,9 +148,9 @@ static GLShader ChooseShader(VYR_PixelFormat format) {
     case VYR_PIXELFORMAT_IYUV:
       return kYUVShader;
     case VYR_PIXELFORMAT_NV12:
-      return kNV12RAShader;
+      return kNV12Shader;
     case VYR_PIXELFORMAT_NV21:
-      return kNV21ARShader;
+      return kNV21Shader;
     case VYR_PIXELFORMAT_RGBA8888:
     case VYR_PIXELFORMAT_BGRA8888:
     case VYR_PIXELFORMAT_ARGB8888:

@@ -13,12 +13,7 @@
 #include "turned.h"
 
 namespace {
-// What calculating left just below a whole number counts as that number.
-constexpr float kAlmost = 1.0f / 128;
-int Whole(float place) { return Bounded(SaturateToInt<int>(place + std::copysign(kAlmost, place))); }
-int Floored(float place) { return Bounded(SaturateToInt<int>(std::floor(place + kAlmost))); }
 int Rounded(float place) { return Bounded(SaturateToInt<int>(std::floor(place + 0.5f))); }
-VYR_Rect Whole(const VYR_FRect &rect) { return {Whole(rect.x), Whole(rect.y), Whole(rect.w), Whole(rect.h)}; }
 
 // Each becomes what the software driver draws, of the same size.
 struct QueuedCopy {
@@ -42,14 +37,6 @@ struct QueuedTurn {
 };
 }  // namespace
 
-template <class T>
-static T *AddVertices(VYR_Renderer *renderer, VYR_RenderCommand *command, int count) {
-  size_t size;
-  if (count < 0 || !CheckedMultiply(size_t(count), sizeof(T), &size)) return VYR_SetOutOfMemoryError(), nullptr;
-  command->data.draw.count = size_t(count);
-  return static_cast<T *>(VYR_AllocateRenderVertices(renderer, size, alignof(T), &command->data.draw.first));
-}
-
 bool OVL_QueueDrawPoints(VYR_Renderer *renderer, VYR_RenderCommand *command, const VYR_FPoint *points, int count) {
   auto *stored = AddVertices<VYR_FPoint>(renderer, command, count);
   if (stored) std::copy_n(points, count, stored);
@@ -70,7 +57,7 @@ bool OVL_QueueFillRects(VYR_Renderer *renderer, VYR_RenderCommand *command, cons
 bool OVL_QueueCopy(VYR_Renderer *renderer, VYR_RenderCommand *command, RenderTexture *, const VYR_FRect *source,
                    const VYR_FRect *destination) {
   auto *stored = AddVertices<QueuedCopy>(renderer, command, 1);
-  if (stored) *stored = {Whole(*source), *destination};
+  if (stored) *stored = {Truncated(*source), *destination};
   return stored;
 }
 
@@ -78,7 +65,7 @@ bool OVL_QueueCopyEx(VYR_Renderer *renderer, VYR_RenderCommand *command, RenderT
                      const VYR_FRect *destination, double angle, const VYR_FPoint *center, VYR_FlipMode flip,
                      float scale_x, float scale_y) {
   auto *stored = AddVertices<QueuedTurn>(renderer, command, 1);
-  if (stored) *stored = {Whole(*source), *destination, angle, *center, flip, scale_x, scale_y};
+  if (stored) *stored = {Truncated(*source), *destination, angle, *center, flip, scale_x, scale_y};
   return stored;
 }
 
@@ -90,7 +77,7 @@ bool OVL_QueueGeometry(VYR_Renderer *renderer, VYR_RenderCommand *command, Rende
     int vertex = geometry.Vertex(i);
     const float *xy = geometry.Position(vertex), *uv = texture ? geometry.Texel(vertex) : nullptr;
     VYR_Point texel = {};
-    if (uv) texel = {Whole(uv[0] * float(texture->w)), Whole(uv[1] * float(texture->h))};
+    if (uv) texel = {Truncated(uv[0] * float(texture->w)), Truncated(uv[1] * float(texture->h))};
     stored[i] = {{xy[0] * geometry.scale_x, xy[1] * geometry.scale_y},
                  texel,
                  ToByteColor(geometry.Color(vertex), command->data.draw.color_scale)};
@@ -261,7 +248,7 @@ class Run {
   void PlaceTriangles(const Draw &draw) {
     int left = INT_MAX, top = INT_MAX, right = INT_MIN, bottom = INT_MIN;
     Change<QueuedVertex>(draw, [&](const QueuedVertex &vertex) {
-      int x = Whole(transform_.X(vertex.position.x)), y = Whole(transform_.Y(vertex.position.y));
+      int x = Truncated(transform_.X(vertex.position.x)), y = Truncated(transform_.Y(vertex.position.y));
       left = std::min(left, x), right = std::max(right, x), top = std::min(top, y), bottom = std::max(bottom, y);
       return TriangleVertex{{2 * x, 2 * y}, vertex.texel, vertex.color};
     });

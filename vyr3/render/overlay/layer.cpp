@@ -238,7 +238,7 @@ static void Refill(VYR_OverlayData *data) {
       return;
     OVL_UploadRGB(data, composition, {0, 0, composition->w, composition->h});
   } else if (data->direct_texture) {
-    auto *texture = const_cast<RenderTexture *>(data->direct_texture);
+    RenderTexture *texture = data->direct_texture;
     if (OVL_UploadTexture(data, texture, data->direct_source)) data->direct_generation = DataOf(texture)->generation;
   } else if (data->layer_filled) {
     OVL_FillOverlay(data, data->layer_fill_color);

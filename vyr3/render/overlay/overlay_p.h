@@ -86,12 +86,12 @@ struct VYR_OverlayData {
   bool ycbcr420_failed, ycbcr16_failed;
 
   // What the layer shows in direct mode: a texture or a colour.
-  const RenderTexture *direct_texture;
+  RenderTexture *direct_texture;
   VYR_Rect direct_source;
   uint32_t direct_generation;
   bool layer_filled;
   uint32_t layer_fill_color;
-  const RenderTexture *direct_update_texture;  // its latest update is in the layer, but not shown yet
+  RenderTexture *direct_update_texture;  // its latest update is in the layer, but not shown yet
   uint32_t direct_update_generation;
 
   uint8_t *row_buffer;

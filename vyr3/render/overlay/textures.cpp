@@ -1,6 +1,4 @@
 // Textures are surfaces in main memory; video frames keep their own format, too. One thread a renderer.
-#include <cmath>
-
 #include "base/owner.h"
 #include "overlay_p.h"
 #include "pixels/yuv/yuv.h"

@@ -32,7 +32,7 @@ struct Layout {
 // Where a pixel of the surface lies in the source: at its first pixel, and from pixel to pixel.
 struct Axis {
   double start, by_x, by_y;
-  double Largest(int w, int h) const {  // OVL_MaxCornerMagnitude
+  double Largest(int w, int h) const {  // at the corners of w x h pixels, without its sign
     double right = start + by_x * w, bottom = by_y * h;
     return std::max({std::fabs(start), std::fabs(right), std::fabs(start + bottom), std::fabs(right + bottom)});
   }

@@ -19,11 +19,6 @@ struct SoftwareData {
 
 static SoftwareData *DataOf(VYR_Renderer *renderer) { return static_cast<SoftwareData *>(renderer->internal); }
 
-// What calculating left just below a whole number counts as that number.
-constexpr float kAlmost = 1.0f / 128;
-static int ToPixel(float place) { return Bounded(SaturateToInt<int>(std::floor(place + kAlmost))); }
-static int ToTexel(float place) { return Bounded(SaturateToInt<int>(place + std::copysign(kAlmost, place))); }
-
 static uint8_t ToByte(float value) { return uint8_t((value > 0 ? std::min(value, 1.0f) : 0.0f) * 255 + 0.5f); }
 VYR_Color ToByteColor(const VYR_FColor &color, float scale) {
   return {ToByte(color.r * scale), ToByte(color.g * scale), ToByte(color.b * scale), ToByte(color.a)};
@@ -107,24 +102,16 @@ static void DestroyRenderer(VYR_Renderer *renderer) {
   VYR_FreeMemory(renderer->internal);
 }
 
-template <class T>
-static T *AddVertices(VYR_Renderer *renderer, VYR_RenderCommand *command, int count) {
-  size_t size;
-  if (count < 0 || !CheckedMultiply(size_t(count), sizeof(T), &size)) return VYR_SetOutOfMemoryError(), nullptr;
-  command->data.draw.count = size_t(count);
-  return static_cast<T *>(VYR_AllocateRenderVertices(renderer, size, alignof(T), &command->data.draw.first));
-}
-
 static bool QueuePoints(VYR_Renderer *renderer, VYR_RenderCommand *command, const VYR_FPoint *points, int count) {
   auto *stored = AddVertices<VYR_Point>(renderer, command, count);
-  for (int i = 0; stored && i < count; ++i) stored[i] = {ToPixel(points[i].x), ToPixel(points[i].y)};
+  for (int i = 0; stored && i < count; ++i) stored[i] = {Floored(points[i].x), Floored(points[i].y)};
   return stored;
 }
 
 // What begins where something else ends leaves no gap, and covers nothing of it.
 static void ToPixels(float start, float length, int *first, int *count) {
   double from = double(start) + kAlmost;
-  *first = ToPixel(start);
+  *first = Floored(start);
   *count = Bounded(SaturateToInt<int>(std::floor(from + length) - std::floor(from)));
   if (*count < 0) *first += *count, *count = -*count;
 }
@@ -133,9 +120,6 @@ static VYR_Rect ToRect(const VYR_FRect &rect) {
   ToPixels(rect.x, rect.w, &pixels.x, &pixels.w);
   ToPixels(rect.y, rect.h, &pixels.y, &pixels.h);
   return pixels;
-}
-static VYR_Rect ToTexels(const VYR_FRect &rect) {
-  return {ToTexel(rect.x), ToTexel(rect.y), ToTexel(rect.w), ToTexel(rect.h)};
 }
 
 static bool QueueFillRects(VYR_Renderer *renderer, VYR_RenderCommand *command, const VYR_FRect *rects, int count) {
@@ -147,7 +131,7 @@ static bool QueueFillRects(VYR_Renderer *renderer, VYR_RenderCommand *command, c
 static bool QueueCopy(VYR_Renderer *renderer, VYR_RenderCommand *command, RenderTexture *, const VYR_FRect *source,
                       const VYR_FRect *destination) {
   auto *stored = AddVertices<CopyData>(renderer, command, 1);
-  if (stored) *stored = {ToTexels(*source), ToRect(*destination)};
+  if (stored) *stored = {Truncated(*source), ToRect(*destination)};
   return stored;
 }
 
@@ -186,7 +170,7 @@ static bool QueueRotatedCopy(VYR_Renderer *renderer, VYR_RenderCommand *command,
         {destination->x * scale_x, destination->y * scale_y, destination->w * scale_x, destination->h * scale_y});
     if (scale_x > 0 && scale_y > 0) turn.stretch = std::clamp(double(scale_x) / scale_y, 1.0 / 4096, 4096.0);
   }
-  *stored = {ToTexels(*source), place, turn};
+  *stored = {Truncated(*source), place, turn};
   return true;
 }
 
@@ -199,12 +183,12 @@ static bool QueueGeometry(VYR_Renderer *renderer, VYR_RenderCommand *command, Re
     int j = geometry.Vertex(i);
     const float *xy = geometry.Position(j);
     TriangleVertex &vertex = stored[i];
-    vertex.position = {2 * ToPixel(xy[0] * geometry.scale_x), 2 * ToPixel(xy[1] * geometry.scale_y)};
+    vertex.position = {2 * Floored(xy[0] * geometry.scale_x), 2 * Floored(xy[1] * geometry.scale_y)};
     vertex.color = ToByteColor(geometry.Color(j), scale);
     vertex.texel = {};
     if (!texture) continue;
     const float *uv = geometry.Texel(j);
-    vertex.texel = {ToTexel(uv[0] * float(texture->w)), ToTexel(uv[1] * float(texture->h))};
+    vertex.texel = {Truncated(uv[0] * float(texture->w)), Truncated(uv[1] * float(texture->h))};
   }
   return stored;
 }
