@@ -9,39 +9,54 @@
 
 #include "owner.h"
 
-// The stream of a new file beside an ordinary one, and its name. Null: what is there can only be written in place, or
-// nothing is there. A link and whoever else uses a file under another name must go on seeing the same file.
-inline VYR_IOStream *OpenBeside(const char *file, const posix::FileStatus &old, OwnedMemory<char> *name) {
-  if (old.kind != posix::FileStatus::kRegular || old.links != 1 || posix::access(file, posix::kMayWrite))
-    return nullptr;
-  char *beside;
-  if (VYR_FormatAllocString(&beside, "%s.%08x", file, VYR_RandomBits()) < 0) return nullptr;
-  name->Reset(beside);
-  return morphos_file_open(beside, "wxb");
+// A file on its way. When it is whole it replaces the one of its name; where none was, none stays after a failure.
+struct FileToSave {
+  const char *name;   // must last until the end
+  char *beside;       // where it is written meanwhile; null: in place
+  bool replaces;      // there is an older one
+  uint32_t old_mode;  // who may do what with that
+  VYR_IOStream *stream;
+};
+
+// Opens a new file beside an ordinary one. Without a name for it, what is there can only be written in place: a link,
+// and whoever else uses a file under another name, must go on seeing the same file.
+inline void OpenBeside(FileToSave *file, const posix::FileStatus &old) {
+  if (old.kind != posix::FileStatus::kRegular || old.links != 1 || posix::access(file->name, posix::kMayWrite)) return;
+  if (VYR_FormatAllocString(&file->beside, "%s.%08x", file->name, VYR_RandomBits()) < 0) return;
+  file->old_mode = old.mode;
+  file->stream = morphos_file_open(file->beside, "wxb");
 }
 
-// Makes a file with write(stream), which returns false with an error. The file that it replaces stays as it is until
-// the new one is whole; where none was, none stays after a failure.
-template <class Write>
-bool SaveFile(const char *file, Write write) {
+// False with an error, and then there is nothing to end.
+inline bool BeginFile(FileToSave *file, const char *name) {
   posix::FileStatus old;
-  OwnedMemory<char> beside;
-  const bool exists = file && *file && !posix::lstat(file, &old);
-  VYR_IOStream *stream = exists ? OpenBeside(file, old, &beside) : nullptr;
-  if (!stream) {
-    if (beside && IoErr() == ERROR_DISK_FULL) return false;
-    beside.Reset();
-    stream = morphos_file_open(file, "wb");
-    if (!stream) return false;
+  *file = {name, nullptr, name && *name && !posix::lstat(name, &old), 0, nullptr};
+  if (file->replaces) OpenBeside(file, old);
+  if (file->stream) return true;
+  const bool full = file->beside && IoErr() == ERROR_DISK_FULL;
+  VYR_FreeMemory(file->beside);
+  file->beside = nullptr;
+  if (!full) file->stream = morphos_file_open(name, "wb");
+  return file->stream;
+}
+
+// Closes the stream. False with an error, and for a file that isn't whole.
+inline bool EndFile(const FileToSave &file, bool whole) {
+  whole = VYR_CloseIO(file.stream) && whole;
+  if (!file.beside) {
+    if (!whole && !file.replaces) posix::remove(file.name);
+    return whole;
   }
-  bool saved = write(stream);
-  saved = VYR_CloseIO(stream) && saved;
-  if (!beside) {
-    if (!saved && !exists) posix::remove(file);
-    return saved;
-  }
-  if (saved && (posix::chmod(beside.Get(), old.mode) || posix::rename(beside.Get(), file)))
-    saved = VYR_SetError("Couldn't replace '%s'", file);
-  if (!saved) posix::remove(beside.Get());
-  return saved;
+  OwnedMemory<char> beside(file.beside);
+  if (whole && (posix::chmod(file.beside, file.old_mode) || posix::rename(file.beside, file.name)))
+    whole = VYR_SetError("Couldn't replace '%s'", file.name);
+  if (!whole) posix::remove(file.beside);
+  return whole;
+}
+
+// All of it, with write(stream), which returns false with an error.
+template <class Write>
+bool SaveFile(const char *name, Write write) {
+  FileToSave file;
+  return BeginFile(&file, name) && EndFile(file, write(file.stream));
 }

@@ -1,6 +1,7 @@
 /* A small player:  play SOUND...   It plays any number of files, and fades from one over to the next. In a terminal the
    space bar pauses, the cursor keys seek and change the volume, < and > move the sound to the sides, N takes the next
    file and Q ends. */
+#include <signal.h>
 #include <stdio.h>
 #include <string.h>
 #include <termios.h>
@@ -59,6 +60,13 @@ static void GoOn(Player *player) {
 
 static struct termios former_terminal;
 
+/* CTRL-C ends the player, but the terminal has to show keys again. */
+static void Interrupt(int number) {
+  tcsetattr(STDIN_FILENO, TCSANOW, &former_terminal);
+  signal(number, SIG_DFL);
+  raise(number);
+}
+
 /* Keys come at once, and don't show. */
 static bool OpenTerminal(void) {
   struct termios terminal;
@@ -66,6 +74,8 @@ static bool OpenTerminal(void) {
   terminal = former_terminal;
   terminal.c_lflag &= ~(tcflag_t)(ICANON | ECHO);
   terminal.c_cc[VMIN] = terminal.c_cc[VTIME] = 0;
+  signal(SIGINT, Interrupt);
+  signal(SIGTERM, Interrupt);
   return !tcsetattr(STDIN_FILENO, TCSANOW, &terminal);
 }
 static void CloseTerminal(void) {

@@ -25,9 +25,16 @@ typedef struct Viewer {
 
 static int CompareNames(const void *a, const void *b) { return strcmp(*(char *const *)a, *(char *const *)b); }
 
+/* Behind the last folder, or a volume such as RAM: */
+static const char *NameOf(const char *file) {
+  const char *end = strrchr(file, '/');
+  if (!end) end = strrchr(file, ':');
+  return end ? end + 1 : file;
+}
+
 /* The folder of the picture, and the picture's place in it. */
 static bool ListFolder(Viewer *viewer, const char *file) {
-  const char *slash = strrchr(file, '/'), *name = slash ? slash + 1 : file;
+  const char *name = NameOf(file);
   int length = (int)(name - file), i;
   if (length >= (int)sizeof viewer->folder) return false;
   snprintf(viewer->folder, sizeof viewer->folder, "%.*s", length, file);
@@ -74,7 +81,6 @@ static void ShowNextFrame(Viewer *viewer) {
 }
 
 static bool ShowFile(Viewer *viewer, const char *file) {
-  const char *slash = strrchr(file, '/');
   IMG_AnimationDecoder *decoder = IMG_CreateAnimationDecoder(file);
   VYR_Surface *frame;
   uint64_t duration;
@@ -88,7 +94,7 @@ static bool ShowFile(Viewer *viewer, const char *file) {
   viewer->next_frame = VYR_GetTicks() + (duration ? duration : 100);
   viewer->frames = 1;
   viewer->zoom = 1, viewer->x = viewer->y = 0;
-  VYR_SetWindowTitle(viewer->window, slash ? slash + 1 : file);
+  VYR_SetWindowTitle(viewer->window, NameOf(file));
   return true;
 }
 

@@ -53,6 +53,8 @@ struct IMG_AnimationDecoder : AnimationFile {
 };
 
 struct IMG_AnimationEncoder : AnimationFile {
+  struct FileToSave *file;    // that the stream belongs to; null: it is the application's
+  bool spoiled;               // a frame was only written in part
   VYR_PropertiesID metadata;  // 0: none wanted. Reading from it is safe all the same.
   int quality;                // 0 to 100; negative: the format's default
 };

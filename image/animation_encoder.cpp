@@ -9,12 +9,15 @@
 #include "base/surface.h"
 #include "format.h"
 
-static bool FreeEncoder(IMG_AnimationEncoder *encoder) {
+// Whether all of it has become a file, or gone into the application's stream.
+static bool FreeEncoder(IMG_AnimationEncoder *encoder, bool whole) {
   if (encoder->state) encoder->format->free_encoder_state(encoder->state);
   VYR_DestroyProperties(encoder->metadata);
-  bool closed = !encoder->close_stream || VYR_CloseIO(encoder->stream);
+  if (encoder->file && encoder->stream) whole = EndFile(*encoder->file, whole);
+  if (encoder->close_stream) whole = VYR_CloseIO(encoder->stream) && whole;
+  VYR_FreeMemory(encoder->file);
   VYR_FreeMemory(encoder);
-  return closed;
+  return whole;
 }
 
 static bool CopyMetadata(IMG_AnimationEncoder *encoder, VYR_PropertiesID settings) {
@@ -23,15 +26,22 @@ static bool CopyMetadata(IMG_AnimationEncoder *encoder, VYR_PropertiesID setting
   return encoder->metadata && VYR_CopyProperties(settings, encoder->metadata);
 }
 
-// A file is opened last, so that nothing but its writing can spoil the one that it replaces.
+// The record and the file's name lie in one block.
+static bool OpenFile(IMG_AnimationEncoder *encoder, const char *name) {
+  const size_t size = strlen(name) + 1;
+  encoder->file = static_cast<FileToSave *>(VYR_AllocateMemory(sizeof(FileToSave) + size));
+  if (!encoder->file || !BeginFile(encoder->file, static_cast<char *>(memcpy(encoder->file + 1, name, size))))
+    return false;
+  encoder->stream = encoder->file->stream;
+  return true;
+}
+
 static bool Start(IMG_AnimationEncoder *encoder, const AnimationRequest &request) {
   if (!encoder->format || !encoder->format->create_encoder) return VYR_SetError("Unrecognized output type");
   if (!request.stream && !request.file) return VYR_SetError("No output properties set");
   if (!CopyMetadata(encoder, request.settings) || !encoder->format->create_encoder(encoder, request.settings))
     return false;
-  if (request.stream) return true;
-  encoder->stream = morphos_file_open(request.file, "wb");
-  return encoder->close_stream = encoder->stream;
+  return request.stream || OpenFile(encoder, request.file);
 }
 
 static IMG_AnimationEncoder *CreateEncoder(AnimationRequest request, int quality) {
@@ -44,7 +54,7 @@ static IMG_AnimationEncoder *CreateEncoder(AnimationRequest request, int quality
   encoder->clock = clock;
   encoder->quality = quality;
   if (Start(encoder, request)) return encoder;
-  FreeEncoder(encoder);
+  FreeEncoder(encoder, false);
   return nullptr;
 }
 
@@ -76,16 +86,21 @@ bool IMG_AddAnimationEncoderFrame(IMG_AnimationEncoder *encoder, VYR_Surface *fr
   if (!encoder) return InvalidParameter("encoder");
   if (!frame || frame->w <= 0 || frame->h <= 0) return InvalidParameter("surface");
   if (!IMG_CheckSurfaceForSave(frame)) return false;
-  if (VYR_GetSurfaceColorspace(frame) == VYR_COLORSPACE_SRGB)
-    return encoder->format->add_frame(encoder, frame, duration);
-  OwnedSurface converted(IMG_ConvertForSave(frame));
-  return converted && encoder->format->add_frame(encoder, converted.Get(), duration);
+  OwnedSurface converted;
+  if (VYR_GetSurfaceColorspace(frame) != VYR_COLORSPACE_SRGB) {
+    converted.Reset(frame = IMG_ConvertForSave(frame));
+    if (!frame) return false;
+  }
+  if (encoder->format->add_frame(encoder, frame, duration)) return true;
+  encoder->spoiled |= VYR_GetIOStatus(encoder->stream) == VYR_IO_STATUS_ERROR;
+  return false;
 }
 
 bool IMG_CloseAnimationEncoder(IMG_AnimationEncoder *encoder) {
   if (!encoder) return InvalidParameter("encoder");
-  bool finished = encoder->format->finish_encoder(encoder);
-  return FreeEncoder(encoder) && finished;
+  const bool whole =
+      encoder->spoiled ? VYR_SetError("A frame couldn't be written") : encoder->format->finish_encoder(encoder);
+  return FreeEncoder(encoder, whole);
 }
 
 static bool IsWhole(const IMG_Animation *animation) {

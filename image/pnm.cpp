@@ -1,6 +1,7 @@
 // PBM, PGM and PPM, as text and as bytes, for reading. Any thread; a stream belongs to one at a time.
 #include <algorithm>
 
+#include "base/characters.h"
 #include "format.h"
 #include "picture.h"
 
@@ -8,8 +9,6 @@ bool IMG_IsPNM(VYR_IOStream *source) {
   return NextBytesAre<2>(source,
                          [](const uint8_t *start) { return start[0] == 'P' && start[1] >= '1' && start[1] <= '6'; });
 }
-
-static bool IsSpace(int character) { return character == ' ' || (character >= '\t' && character <= '\r'); }
 
 static void SkipSpace(BlockReader &in, int *character) {
   while (IsSpace(*character) || *character == '#') {

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "base/characters.h"
 #include "base/list.h"
 #include "format.h"
 #include "picture.h"
@@ -113,8 +114,6 @@ struct Description {
   int width, height, colors, key_length;
 };
 }  // namespace
-
-static bool IsSpace(char character) { return character == ' ' || (character >= '\t' && character <= '\r'); }
 
 static Text NextWord(const char **line) {
   while (IsSpace(**line)) ++*line;

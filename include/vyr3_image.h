@@ -208,7 +208,7 @@ IMG_AnimationEncoder *IMG_CreateAnimationEncoderWithProperties(VYR_PropertiesID 
 
 /* Adds a frame, which stays the caller's. False with an error. */
 bool IMG_AddAnimationEncoderFrame(IMG_AnimationEncoder *encoder, VYR_Surface *frame, uint64_t duration);
-/* The file is whole when this returns true. The encoder is gone in any case. */
+/* The file is whole when this returns true, and only then replaces an older one. The encoder is gone in any case. */
 bool IMG_CloseAnimationEncoder(IMG_AnimationEncoder *encoder);
 
 /* What decoders and encoders are created from: a file's name, or a stream with a type. */

@@ -2,12 +2,11 @@
 #pragma once
 #include <string_view>
 
+#include "base/characters.h"
 #include "drawing.h"
 
 constexpr std::string_view kSpace = " \t\n\v\f\r";
 
-inline bool IsSpace(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
-inline bool IsDigit(char c) { return c >= '0' && c <= '9'; }
 std::string_view Trim(std::string_view text);
 // Takes what lies before the next of these characters off the text, and that character.
 std::string_view TakeUntil(std::string_view &text, std::string_view ends);

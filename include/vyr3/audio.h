@@ -138,7 +138,7 @@ bool VYR_FlushAudioStream(VYR_AudioStream *stream);
 bool VYR_ClearAudioStream(VYR_AudioStream *stream);
 
 /* Bytes that were put and not yet got, as they were put; -1 with an error. What a device plays now it got up to two of
-   its buffers earlier (see VYR_GetAudioDeviceFormat), on a Linux desktop another 40 to 65 ms: so a film finds the
+   its buffers earlier (see VYR_GetAudioDeviceFormat), on a Linux desktop another 40 to 80 ms: so a film finds the
    picture that belongs to the sound. */
 int VYR_GetAudioStreamQueued(VYR_AudioStream *stream);
 

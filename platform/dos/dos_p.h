@@ -4,6 +4,7 @@
 #include <proto/dos.h>
 #include <sys/stat.h>
 
+#include <map>
 #include <string>
 
 #include "platform/exec/inside.h"
@@ -23,6 +24,11 @@ struct Place {
 Place Find(const char *name);                     // in the system's words. The last part needn't exist.
 std::string SystemName(const std::string &host);  // the way back: "/tmp/.../a" may be "RAM:a"
 std::string ProgramFolder();                      // "" if the host doesn't tell
+
+std::map<std::string, std::string> HostVariables();  // what programs see of them, by name
+// While RAM: has no place, ENV: leads to this path, which no host has. Its folder VYR3 can still be listed, and GetVar
+// knows what is in there: the host's variables.
+constexpr char kEnvInMemory[] = "/dev/null/ENV", kVariablesInMemory[] = "/dev/null/ENV/VYR3";
 
 int32_t ErrorFrom(int hostError);  // errno to IoErr
 int HostErrorFrom(int32_t error);  // and back

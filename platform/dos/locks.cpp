@@ -34,7 +34,20 @@ struct Listing : FileInfoBlock {
   bool read = false;
 };
 
+// As the host's stat, which doesn't know what is only in memory.
+bool Look(const std::string &path, struct ::stat *object) {
+  if (path.compare(0, strlen(kVariablesInMemory), kVariablesInMemory)) return !::stat(path.c_str(), object);
+  *object = {};
+  object->st_mode = path == kVariablesInMemory ? S_IFDIR : S_IFREG;
+  object->st_size = HostVariables()[path.substr(path.rfind('/') + 1)].size();
+  return true;
+}
+
 bool ReadNames(const std::string &folder, Listing *listing) {
+  if (folder == kVariablesInMemory) {
+    for (auto &[name, value] : HostVariables()) listing->names.push_back(name);
+    return listing->read = true;
+  }
   DIR *entries = opendir(folder.c_str());
   if (!entries) return FailFromHost();
   while (dirent *entry = readdir(entries))
@@ -79,13 +92,15 @@ FileLock *Lock(const char *name, int32_t mode) {
   if (Fails("Lock", ERROR_OBJECT_NOT_FOUND)) return nullptr;
   Place place = Find(name);
   if (!place) return nullptr;
-  std::unique_ptr<char, void (*)(void *)> real(realpath(place.path.c_str(), nullptr), free);
+  const bool in_memory = place.path == kVariablesInMemory;
+  std::unique_ptr<char, void (*)(void *)> real(
+      in_memory ? strdup(kVariablesInMemory) : realpath(place.path.c_str(), nullptr), free);
   auto lock = std::unique_ptr<FileLock>(new (std::nothrow) FileLock{});
   if (!real) return FailFromHost(), nullptr;
   if (!lock) return Fail(ERROR_NO_FREE_STORE), nullptr;
   lock->place = {real.get(), place.assigned};
   lock->alone = mode == ACCESS_WRITE;
-  if (::stat(real.get(), &lock->object)) return FailFromHost(), nullptr;
+  if (!Look(real.get(), &lock->object)) return FailFromHost(), nullptr;
   if (!Hold(lock->object, lock->alone)) return Fail(ERROR_OBJECT_IN_USE), nullptr;
   return lock.release();
 }
@@ -142,7 +157,7 @@ bool Examine(FileLock *lock, FileInfoBlock *info) {
   if (Fails("Examine", ERROR_OBJECT_NOT_FOUND)) return false;
   struct ::stat object;
   std::string path = lock ? lock->place.path : ".";
-  if (::stat(path.c_str(), &object)) return FailFromHost();
+  if (!Look(path, &object)) return FailFromHost();
   Describe(object, path, info);
   auto *listing = static_cast<Listing *>(info);
   listing->names.clear();
@@ -160,7 +175,7 @@ bool ExNext(FileLock *directory, FileInfoBlock *info) {
     std::string name = listing->names[listing->next++], path = folder + "/" + name;
     struct ::stat object;
     // An entry that is gone meanwhile is passed over; a link that leads nowhere counts as a file.
-    if (::stat(path.c_str(), &object) && lstat(path.c_str(), &object)) continue;
+    if (!Look(path, &object) && lstat(path.c_str(), &object)) continue;
     Describe(object, name, info);
     return true;
   }

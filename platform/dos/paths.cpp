@@ -42,13 +42,13 @@ struct Paths {
 Paths &paths = *new Paths;  // libraries are closed while the program ends
 
 // The host's variables that programs see, beside all that begin with "VYR".
-constexpr const char *kHostVariables[] = {
+constexpr const char *kForPrograms[] = {
     "DEBUG_INVOCATION", "LANG", "LC_ALL", "LC_CTYPE", "LC_MESSAGES", "TIMIDITY_CFG", "TIMIDITY_SOUNDFONT"};
 
 bool IsForPrograms(const std::string &name) {
   return name.find('/') == name.npos &&
          (!name.compare(0, 3, "VYR") ||
-          std::find(std::begin(kHostVariables), std::end(kHostVariables), name) != std::end(kHostVariables));
+          std::find(std::begin(kForPrograms), std::end(kForPrograms), name) != std::end(kForPrograms));
 }
 
 FileLock *Current() { return static_cast<FileLock *>(FindTask(nullptr)->current_directory); }
@@ -153,7 +153,7 @@ std::string Assigned(const std::string &name) {
   if (is("RAM")) return RamFolder();
   if (is("ENV") || is("T")) {
     std::string ram = RamFolder();
-    return ram.empty() ? ram : ram + (is("T") ? "/T" : "/ENV");
+    return !ram.empty() ? ram + (is("T") ? "/T" : "/ENV") : is("T") ? "" : kEnvInMemory;
   }
   if (is("ENVARC")) return SettingsFolder();
   if (is("LIBS")) return LibsFolder();
@@ -182,16 +182,11 @@ void FillVariables(const std::string &folder) {
   }
   if (below.empty()) fs::create_directories(env + "/VYR3", error);
   if (strcasecmp((below + "/").substr(0, 6).c_str(), "/VYR3/")) return;
-  for (char **variable = environ; variable && *variable && !getauxval(AT_SECURE); ++variable) {
-    const char *equals = strchr(*variable, '=');
-    if (!equals) continue;
-    std::string name(*variable, equals - *variable);
-    if (!IsForPrograms(name)) continue;
+  for (auto &[name, value] : HostVariables())
     if (FILE *file = fopen((folder + "/" + name).c_str(), "w")) {
-      fputs(equals + 1, file);
+      fputs(value.c_str(), file);
       fclose(file);
     }
-  }
 }
 
 bool Exists(const std::string &path) {
@@ -245,6 +240,17 @@ static const std::string &program_folder = *new std::string([] {
   return error ? std::string() : program.parent_path().string();
 }());
 std::string ProgramFolder() { return program_folder; }
+
+std::map<std::string, std::string> HostVariables() {
+  std::map<std::string, std::string> variables;
+  for (char **variable = environ; variable && *variable && !getauxval(AT_SECURE); ++variable) {
+    const char *equals = strchr(*variable, '=');
+    if (!equals) continue;
+    std::string name(*variable, equals - *variable);
+    if (IsForPrograms(name)) variables[name] = equals + 1;
+  }
+  return variables;
+}
 
 Place Find(const char *name) {
   if (!name) return Nowhere(ERROR_INVALID_COMPONENT_NAME);

@@ -28,9 +28,18 @@ void SetOwnVariable(const char *name, std::optional<std::string> value) {
   (*ownVariables)[name] = std::move(value);
 }
 
+std::optional<std::string> VariableInMemory(const std::string &path) {
+  const size_t slash = path.rfind('/');
+  if (path.substr(0, slash) != kVariablesInMemory) return std::nullopt;
+  const auto variables = HostVariables();
+  const auto found = variables.find(path.substr(slash + 1));
+  return found == variables.end() ? std::nullopt : std::optional(found->second);
+}
+
 std::optional<std::string> GlobalVariable(const char *name) {
-  FileHandle *file = Open((std::string("ENV:") + name).c_str(), MODE_OLDFILE);
-  if (!file) return std::nullopt;
+  const std::string path = std::string("ENV:") + name;
+  FileHandle *file = Open(path.c_str(), MODE_OLDFILE);
+  if (!file) return VariableInMemory(HostPath(path.c_str()));
   std::string value;
   char part[4096];
   int32_t count;

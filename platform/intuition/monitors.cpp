@@ -40,7 +40,7 @@ MonitorInfo BeamOf(int height) {
   constexpr double kClocksOfPicture = 1 / (60 * 280e-9);
   MonitorInfo best = {};
   double least = kClocksOfPicture;
-  for (int rows = height + height / 40; rows <= height + height / 10; ++rows) {
+  for (int rows = height; rows <= height + height / 5; ++rows) {
     int clocks = int(kClocksOfPicture / rows + 0.5);
     double distance = std::abs(rows * clocks - kClocksOfPicture);
     if (distance < least) least = distance, best = {uint16_t(rows), uint16_t(clocks)};

@@ -117,14 +117,25 @@ TEST(Animation, SavesTheWholeOrNothing) {
   TemporaryFolder folder;
   Animation animation(IMG_LoadAnimationFromStream(Open(Sample("gif")), true));
   ASSERT_TRUE(animation);
+  const auto save_whole = [&](const char *file) { return IMG_SaveAnimation(animation.get(), file); };
+  const auto save_frames = [&](const char *file) {
+    IMG_AnimationEncoder *encoder = IMG_CreateAnimationEncoder(file);
+    if (!encoder) return false;
+    for (int i = 0; i < animation->count; ++i) IMG_AddAnimationEncoderFrame(encoder, animation->frames[i], 10);
+    return IMG_CloseAnimationEncoder(encoder);
+  };
   const auto save = [&](const char *name, int failures = 0) {
     const std::string file = folder / name;
-    EXPECT_TRUE(VYR_SaveFile(file.c_str(), "old", 3));
-    FailCalls("Write", failures);
-    const bool saved = IMG_SaveAnimation(animation.get(), file.c_str());
-    FailCalls("Write", 0);
-    EXPECT_TRUE(saved || std::filesystem::file_size(file) == 3) << name;
-    return saved;
+    bool saved[2];
+    for (bool frames : {true, false}) {
+      EXPECT_TRUE(VYR_SaveFile(file.c_str(), "old", 3));
+      FailCalls("Write", failures);
+      saved[frames] = frames ? save_frames(file.c_str()) : save_whole(file.c_str());
+      FailCalls("Write", 0);
+      EXPECT_EQ(saved[frames], std::filesystem::file_size(file) != 3) << name;
+    }
+    EXPECT_EQ(saved[0], saved[1]) << name;
+    return saved[0];
   };
   ExpectError(!save("a.xyz"), "Unsupported image format");
   ExpectError(!save("a.avif"), "VYR_image built without AVIF animation save support");
@@ -132,10 +143,14 @@ TEST(Animation, SavesTheWholeOrNothing) {
   for (const char *name : {"a.gif", "a.png", "a.webp"}) {
     EXPECT_TRUE(save(name)) << VYR_GetError();
     EXPECT_FALSE(save(name, 1000));
+    EXPECT_FALSE(save(name, 1)) << "what follows the failure is still written";
   }
   Picture wrong = Drawing(0, 20, 13);
   std::swap(animation->frames[1], *reinterpret_cast<VYR_Surface **>(&wrong));
-  for (const char *name : {"a.gif", "a.png", "a.webp"}) EXPECT_FALSE(save(name)) << name;
+  for (const char *name : {"a.gif", "a.png", "a.webp"}) {
+    EXPECT_FALSE(save_whole((folder / name).c_str())) << name;
+    EXPECT_EQ(std::filesystem::file_size(folder / name), 3u);
+  }
 }
 
 // An APNG that was closed without frames once wrote over the start of the stream.

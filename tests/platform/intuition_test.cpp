@@ -230,13 +230,17 @@ TEST_F(Intuition, CustomScreensStayWhileTheyHaveWindows) {
   ASSERT_TRUE(second);
   Object **modes = GetDisplayModeList(second, nullptr);
   uintptr_t id = 0;
+  DimensionInfo size;
+  for (Object **mode = modes; *mode; ++mode) {
+    MonitorInfo timing;
+    ASSERT_TRUE(GetAttr(DMA_ModeID, *mode, &id));
+    ASSERT_TRUE(GetDisplayInfoData(FindDisplayInfo(uint32_t(id)), &size, sizeof size, DTAG_DIMS, 0));
+    ASSERT_TRUE(GetDisplayInfoData(nullptr, &timing, sizeof timing, DTAG_MNTR, uint32_t(id)));
+    EXPECT_NEAR(1 / (timing.TotalRows * timing.TotalColorClocks * 280e-9), 60, 0.005) << size.Nominal.MaxY + 1;
+  }
   ASSERT_TRUE(GetAttr(DMA_ModeID, modes[1], &id));
   FreeDisplayModeList(modes);
-  DimensionInfo size;
-  MonitorInfo timing;
   ASSERT_TRUE(GetDisplayInfoData(FindDisplayInfo(uint32_t(id)), &size, sizeof size, DTAG_DIMS, 0));
-  ASSERT_TRUE(GetDisplayInfoData(nullptr, &timing, sizeof timing, DTAG_MNTR, uint32_t(id)));
-  EXPECT_NEAR(1 / (timing.TotalRows * timing.TotalColorClocks * 280e-9), 60, 0.5);
 
   int32_t error = 0;
   TagItem tags[] = {{SA_Width, size.Nominal.MaxX + 1},

@@ -561,9 +561,14 @@ TEST_F(MorphOS, FullScreenLosesNoWindow) {
   const VYR_DisplayID display = VYR_GetPrimaryDisplay();
   VYR_GetDisplayBounds(display, &desktop);
 
+  MoveMouse(nullptr, 200, 150);
+  Take();
   ASSERT_TRUE(VYR_SetWindowFullscreen(window, true)) << VYR_GetError();
   EXPECT_EQ(TakeStates(), States{VYR_EVENT_WINDOW_ENTER_FULLSCREEN});
   EXPECT_EQ(PlaceOf(window), (Place{0, 0, desktop.w, desktop.h}));
+  float x, y;
+  VYR_GetMouseState(&x, &y);
+  EXPECT_EQ(std::pair(x, y), std::pair(200.0f, 150.0f)) << "where it was in the window before";
   MoveMouse(nullptr, 1000, 600);
   ASSERT_TRUE(VYR_SetWindowFullscreen(window, false));
   EXPECT_FALSE(VYR_GetMouseFocus()) << "the pointer is beside it now";

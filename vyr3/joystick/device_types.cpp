@@ -53,6 +53,12 @@ const char *VYR_GetControllerNameFromVIDPID(uint16_t vendor, uint16_t product) {
   return nullptr;
 }
 
+char *VYR_CreateJoystickName(uint16_t vendor, uint16_t product, const char *vendor_name, const char *product_name) {
+  const char *known = VYR_GetControllerNameFromVIDPID(vendor, product);
+  return known ? VYR_DuplicateString(known)
+               : VYR_CreateDeviceName(vendor, product, vendor_name, product_name, "Controller");
+}
+
 // -- Joystick and gamepad types --
 
 VYR_JoystickType VYR_GetJoystickTypeFromGUID(const VYR_GUID &guid) {

@@ -19,6 +19,8 @@ enum ControllerType {
 };
 int VYR_GetControllerTypeFromVIDPID(uint16_t vendor, uint16_t product);          // one of controller_ids.h
 const char *VYR_GetControllerNameFromVIDPID(uint16_t vendor, uint16_t product);  // null: none that is better
+// For drivers that only have what the device says of itself. The caller frees it; null without memory.
+char *VYR_CreateJoystickName(uint16_t vendor, uint16_t product, const char *vendor_name, const char *product_name);
 
 // -- GUIDs: bus, CRC of the name, vendor, 0, product, 0, version, in two bytes each, the lower one first; then the
 // driver's letter, and a byte for the driver. Without a vendor the name stands from byte 4 on. --

@@ -169,7 +169,10 @@ bool MORPHOS_JoystickInit() {
   StartNotification();
   state->changed = true;
   MORPHOS_JoystickDetect();
-  Trace(__func__, "Found %d joysticks...", state->count);
+  if (state->list)
+    Trace(__func__, "Found %d joysticks...", state->count);
+  else
+    Trace(__func__, "Failed to ObtainSensorsListTags");
   return true;
 }
 

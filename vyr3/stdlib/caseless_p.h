@@ -2,7 +2,7 @@
 #pragma once
 #include <type_traits>
 
-#include "character_p.h"
+#include "base/characters.h"
 #include "utf8_p.h"
 
 // A text of at most limit units, read as folded characters.

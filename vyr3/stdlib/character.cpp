@@ -1,7 +1,7 @@
 // Classes of ASCII characters. Any thread.
 #include <vyr3/character.h>
 
-#include "character_p.h"
+#include "base/characters.h"
 
 int VYR_IsAlpha(int character) { return IsLetter(character); }
 int VYR_IsAlnum(int character) { return IsLetter(character) || IsDigit(character); }

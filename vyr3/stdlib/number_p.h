@@ -6,7 +6,7 @@
 #include <cstring>
 #include <limits>
 
-#include "character_p.h"
+#include "base/characters.h"
 
 // An integer in a text, for the caller to bring into a type; the nearest limit stands for what is beyond.
 struct ParsedInteger {

@@ -4,8 +4,8 @@
 #include <cstring>
 
 #include "base/bytes.h"
+#include "base/characters.h"
 #include "case_folding.h"
-#include "character_p.h"
 
 static bool IsContinuation(char byte) { return (byte & 0xC0) == 0x80; }
 static bool IsSurrogate(uint32_t character) { return character >= 0xD800 && character < 0xE000; }

@@ -153,6 +153,14 @@ static bool FillsScreen(VYR_VideoDevice *device, VYR_Window *window, VYR_Display
          inner.w == win->screen->Width && inner.h == win->screen->Height;
 }
 
+// The pointer stayed where it was, but is elsewhere in the window now, or beside it.
+static void FindPointer(const WindowRef &ref) {
+  const Window *win = SystemWindow(ref.Get());
+  if (!win || VYR_MouseRelativeModeEnabled()) return;
+  const auto x = float(win->MouseX - win->BorderLeft), y = float(win->MouseY - win->BorderTop);
+  if (VYR_UpdateMouseFocus(ref.Get(), false, x, y) && !ref.Gone()) VYR_SendMouseWarp(0, ref.Get(), 0, x, y);
+}
+
 static FullscreenResult EnterFullscreen(VYR_VideoDevice *device, VYR_Window *window, VYR_DisplayID target) {
   const WindowRef ref(window);
   if (FillsScreen(device, window, target)) return window->pending_displayID = 0, ReportSize(device, ref);
@@ -168,6 +176,7 @@ static FullscreenResult EnterFullscreen(VYR_VideoDevice *device, VYR_Window *win
   MOS_RecreateWindow(device, window);
   FullscreenResult result = ReportSize(device, ref);
   if (SystemWindow(ref.Get())) VYR_SetMouseFocus(window);
+  FindPointer(ref);
   return result;
 }
 
@@ -186,10 +195,7 @@ static FullscreenResult LeaveFullscreen(VYR_VideoDevice *device, VYR_Window *win
   if (!ref.Gone()) MOS_RecreateWindow(device, window);
   FullscreenResult result = ReportSize(device, ref);
   if (!ref.Gone()) window->requested_fullscreen_mode = window->current_fullscreen_mode = {};
-  // The pointer may be beside it now.
-  const Window *win = SystemWindow(ref.Get());
-  if (win && !VYR_MouseRelativeModeEnabled())
-    VYR_UpdateMouseFocus(window, false, float(win->MouseX - win->BorderLeft), float(win->MouseY - win->BorderTop));
+  FindPointer(ref);
   return result;
 }
 

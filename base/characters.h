@@ -1,4 +1,4 @@
-// The classes of ASCII characters, for the inside of vyr3. Any thread.
+// The classes of ASCII characters. Any thread.
 #pragma once
 
 constexpr bool IsBetween(int character, int first, int last) {
