@@ -40,7 +40,7 @@ struct ANIDecoder {
 template <class Visit>
 static bool ForEachChunk(BlockReader &in, int64_t place, int64_t end, const char *problem, Visit visit) {
   while (place + 7 < end) {
-    if (!in.MoveTo(place)) return false;
+    if (!in.MoveTo(place)) return VYR_SetError("%s", problem);
     Chunk chunk = {in.Get32LE(), in.Get32LE(), place + 8};
     if (in.Failed() || chunk.size > end - chunk.place) return VYR_SetError("%s", problem);
     if (!visit(chunk)) return false;
@@ -173,10 +173,10 @@ static bool IMG_ResetANIDecoder(IMG_AnimationDecoder *decoder) {
 
 namespace {
 struct ANIEncoder {
-  List<VYR_Surface *> frames;  // each with a reference
+  List<VYR_IOStream *> frames;  // each a CUR file: the surface may be drawn on again
   List<uint32_t> rates;
   ~ANIEncoder() {
-    for (VYR_Surface *frame : frames) VYR_DestroySurface(frame);
+    for (VYR_IOStream *frame : frames) VYR_CloseIO(frame);
   }
 };
 
@@ -211,8 +211,10 @@ static bool IMG_CreateANIEncoder(IMG_AnimationEncoder *encoder, VYR_PropertiesID
 static bool IMG_AddANIEncoderFrame(IMG_AnimationEncoder *encoder, VYR_Surface *frame, uint64_t duration) {
   auto *ani = static_cast<ANIEncoder *>(encoder->state);
   if (!ani->frames.Reserve(ani->frames.Count() + 1) || !ani->rates.Reserve(ani->rates.Count() + 1)) return false;
-  ++frame->refcount;
-  ani->frames.Push(frame);
+  VYR_IOStream *file = VYR_IOFromDynamicMem();
+  if (!file) return false;
+  ani->frames.Push(file);
+  if (!IMG_SaveCURToStream(frame, file, false)) return VYR_CloseIO(file), ani->frames.Pop(), false;
   uint64_t ticks = IMG_ConvertEncoderDuration(encoder, duration, kTicksPerSecond);
   ani->rates.Push(uint32_t(std::min<uint64_t>(ticks, UINT32_MAX)));
   return true;
@@ -248,11 +250,13 @@ static bool WriteRates(VYR_IOStream *stream, const List<uint32_t> &rates) {
   return chunk.Finish();
 }
 
-static bool WriteFrames(VYR_IOStream *stream, const List<VYR_Surface *> &frames) {
+static bool WriteFrames(VYR_IOStream *stream, const List<VYR_IOStream *> &frames) {
   ChunkWriter list(stream, "LIST", "fram");
-  for (VYR_Surface *frame : frames) {
+  for (VYR_IOStream *frame : frames) {
+    const void *bytes =
+        VYR_GetPointerProperty(VYR_GetIOProperties(frame), VYR_PROP_IOSTREAM_DYNAMIC_MEMORY_POINTER, nullptr);
     ChunkWriter icon(stream, "icon");
-    if (!IMG_SaveCURToStream(frame, stream, false) || !icon.Finish()) return false;
+    if (!icon.Write(bytes, size_t(VYR_GetIOSize(frame))) || !icon.Finish()) return false;
   }
   return list.Finish();
 }

@@ -327,7 +327,7 @@ static constexpr AnimationFormat kAnimation = {.create_decoder = IMG_CreateGIFDe
 
 bool IMG_IsGIF(VYR_IOStream *source) { return StartsWith(source, "GIF87a", 6) || StartsWith(source, "GIF89a", 6); }
 
-VYR_Surface *IMG_LoadGIFFromStream(VYR_IOStream *source) {
+static VYR_Surface *LoadFirstFrame(VYR_IOStream *source) {
   Owner<IMG_AnimationDecoder, IMG_CloseAnimationDecoder> decoder;
   VYR_PropertiesID settings = VYR_CreateProperties();
   if (settings && VYR_SetPointerProperty(settings, IMG_PROP_DECODER_STREAM, source) &&
@@ -336,8 +336,16 @@ VYR_Surface *IMG_LoadGIFFromStream(VYR_IOStream *source) {
     decoder.Reset(IMG_CreateAnimationDecoderWithProperties(settings));
   VYR_DestroyProperties(settings);
   VYR_Surface *picture = nullptr;
-  if (decoder) IMG_GetAnimationDecoderFrame(decoder.Get(), &picture, nullptr);
+  if (decoder && !IMG_GetAnimationDecoderFrame(decoder.Get(), &picture, nullptr) &&
+      IMG_GetAnimationDecoderStatus(decoder.Get()) == IMG_DECODER_STATUS_COMPLETE)
+    VYR_SetError("GIF file contains no images");  // it is cut off before one
   return picture;
+}
+VYR_Surface *IMG_LoadGIFFromStream(VYR_IOStream *source) {
+  return LoadPicture(source, [source](BlockReader &, OwnedSurface &surface) {
+    surface.Reset(LoadFirstFrame(source));
+    return bool(surface);
+  });
 }
 
 static bool Save(VYR_Surface *surface, VYR_IOStream *destination) {

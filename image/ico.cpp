@@ -100,11 +100,12 @@ static bool LoadBitmap(VYR_IOStream *source, BlockReader &in, OwnedSurface &surf
   auto row = [&surface](int y) { return reinterpret_cast<uint32_t *>(RowOf(surface.Get(), y)); };
   for (int y = height; y-- && !in.Failed();) ReadRow(in, bits, colors, row(y), width);
   if (bits == 32) ShowInvisible(surface.Get());
-  // Then a bit for each pixel: 1 takes it away.
+  // Then a bit for each pixel: 1 takes it away. Many programs set it for soft edges, too, which are meant to be seen.
+  auto soft = [bits](uint32_t pixel) { return bits == 32 && pixel >> 24 > 0 && pixel >> 24 < 255; };
   for (int y = height; y-- && !in.Failed();) {
     for (int x = 0, byte = 0; x < (width + 31) / 32 * 32; ++x, byte <<= 1) {
       if (x % 8 == 0) byte = in.Get8();
-      if (x < width && byte & 128) row(y)[x] = 0;
+      if (x < width && byte & 128 && !soft(row(y)[x])) row(y)[x] = 0;
     }
   }
   return !in.Failed() || VYR_SetError("Unexpected end of data");

@@ -141,14 +141,20 @@ VYR_Surface *IMG_LoadTGAFromStream(VYR_IOStream *source) {
   return LoadPicture(source, [source](BlockReader &in, OwnedSurface &surface) { return Load(source, in, surface); });
 }
 
-// The format that a file gets for a surface's; 0: none.
-static VYR_PixelFormat FileFormat(VYR_PixelFormat format) {
-  switch (format) {
+static bool HasClearColors(VYR_Surface *surface) {
+  const VYR_Palette *palette = VYR_GetSurfacePalette(surface);
+  return VYR_SurfaceHasColorKey(surface) || std::any_of(palette->colors, palette->colors + palette->ncolors,
+                                                        [](const VYR_Color &color) { return color.a < 255; });
+}
+
+// The format that a file gets for a surface's; 0: none. Colour maps hold no transparency that all programs know.
+static VYR_PixelFormat FileFormat(VYR_Surface *surface) {
+  switch (surface->format) {
     case VYR_PIXELFORMAT_INDEX8:
-      return format;
+      return HasClearColors(surface) ? VYR_PIXELFORMAT_BGRA32 : VYR_PIXELFORMAT_INDEX8;
     case VYR_PIXELFORMAT_XRGB1555:
     case VYR_PIXELFORMAT_ARGB1555:
-      return VYR_PIXELFORMAT_XRGB1555;
+      return surface->format;
     case VYR_PIXELFORMAT_BGR24:
     case VYR_PIXELFORMAT_RGB24:
       return VYR_PIXELFORMAT_BGR24;
@@ -175,7 +181,7 @@ static bool WriteColors(const VYR_Palette *palette, int count, VYR_IOStream *des
 static bool WriteRows(VYR_Surface *surface, VYR_IOStream *destination) {
   const size_t size = size_t(surface->w) * size_t(BytesOf(surface->format));
   OwnedMemory<uint8_t> swapped;
-  if (surface->format == VYR_PIXELFORMAT_XRGB1555 && std::endian::native == std::endian::big) {
+  if (BytesOf(surface->format) == 2 && std::endian::native == std::endian::big) {
     swapped.Reset(static_cast<uint8_t *>(VYR_AllocateMemory(size)));
     if (!swapped) return false;
   }
@@ -189,7 +195,7 @@ static bool WriteRows(VYR_Surface *surface, VYR_IOStream *destination) {
 
 static bool Save(VYR_Surface *source, VYR_IOStream *destination) {
   if (!destination) return InvalidParameter("dst");
-  VYR_PixelFormat format = FileFormat(source->format);
+  VYR_PixelFormat format = FileFormat(source);
   if (!format) {
     return VYR_SetError(
         "Unsupported VYR_Surface format for TGA saving. Supported formats are INDEX8, BGR24, RGB24, BGRA32, RGBA32, "
@@ -211,7 +217,7 @@ static bool Save(VYR_Surface *source, VYR_IOStream *destination) {
   WriteU16LE(header + 14, uint16_t(surface->h));
   header[16] = uint8_t(BytesOf(format) * 8);
   header[17] = format == VYR_PIXELFORMAT_BGRA32 ? kTopDown | 8 : kTopDown;
-  if (source->format == VYR_PIXELFORMAT_ARGB1555) header[17] |= 1;
+  if (format == VYR_PIXELFORMAT_ARGB1555) header[17] |= 1;
   const int64_t start = VYR_TellIO(destination);
   if (VYR_WriteIO(destination, header, sizeof header) == sizeof header && WriteColors(palette, colors, destination) &&
       WriteRows(surface, destination)) {

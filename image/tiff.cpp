@@ -8,18 +8,33 @@ constexpr double kMostPixelsInAByte = 4096;  // faxes need a bit for an empty ro
 bool IMG_IsTIF(VYR_IOStream *source) { return StartsWith(source, "II\x2A\0", 4) || StartsWith(source, "MM\0\x2A", 4); }
 
 namespace {
-size_t Read(void *stream, void *to, size_t size) { return ReadUpTo(static_cast<VYR_IOStream *>(stream), to, size); }
-int64_t Seek(void *stream, int64_t offset, int whence) {
-  return VYR_SeekIO(static_cast<VYR_IOStream *>(stream), offset, whence);
+// The rest of a stream, which may begin with something else.
+struct Rest {
+  VYR_IOStream *stream;
+  int64_t start;
+};
+size_t Read(void *rest, void *to, size_t size) { return ReadUpTo(static_cast<Rest *>(rest)->stream, to, size); }
+int64_t Seek(void *rest, int64_t offset, int whence) {
+  auto [stream, start] = *static_cast<Rest *>(rest);
+  const int64_t place = VYR_SeekIO(stream, whence == VYR_IO_SEEK_START ? start + offset : offset, whence);
+  return place < 0 ? -1 : place - start;
 }
-int64_t Size(void *stream) { return VYR_GetIOSize(static_cast<VYR_IOStream *>(stream)); }
+int64_t Size(void *rest) {
+  auto [stream, start] = *static_cast<Rest *>(rest);
+  const int64_t size = VYR_GetIOSize(stream);
+  return size < 0 ? -1 : size - start;
+}
 
 struct File {
   const TiffFunctions &call;
+  Rest rest;
   TiffClient client;
   Tiff *tiff;
   File(const TiffFunctions &call, VYR_IOStream *source)
-      : call(call), client{source, Read, Seek, Size}, tiff(call.client_open("VYR_image", &client)) {}
+      : call(call),
+        rest{source, VYR_TellIO(source)},
+        client{&rest, Read, Seek, Size},
+        tiff(call.client_open("VYR_image", &client)) {}
   ~File() {
     if (tiff) call.close(tiff);
   }

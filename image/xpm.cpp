@@ -145,13 +145,17 @@ static bool ParseColor(Text text, uint32_t *argb) {
   return true;
 }
 
-// The first colour of a line that is for screens of any kind; names of the application's own ("s") are skipped.
+// A line's colour for colour screens ("c"), or the first one for others. Names of the application's own ("s") are
+// skipped.
 static bool FindColor(const char *line, uint32_t *argb) {
+  bool found = false;
   for (;;) {
-    Text context = NextWord(&line);
-    if (!context.length) return VYR_SetError("colour parse error");
-    Text color = NextWord(&line);
-    if (*context.start != 's' && ParseColor(color, argb)) return true;
+    Text context = NextWord(&line), color = NextWord(&line);
+    if (!context.length) return found || VYR_SetError("colour parse error");
+    const bool best = context.length == 1 && *context.start == 'c';
+    if (*context.start == 's' || (found && !best) || !ParseColor(color, argb)) continue;
+    if (best) return true;
+    found = true;
   }
 }
 

@@ -15,7 +15,7 @@ struct Fit {
   explicit Fit(std::string_view text) {
     if (Trim(text).empty() || Has(text, "none")) return;
     x = Has(text, "xMin") ? 0 : Has(text, "xMid") ? 0.5f : 1;
-    y = Has(text, "yMin") ? 0 : Has(text, "yMid") ? 0.5f : 1;
+    y = Has(text, "YMin") ? 0 : Has(text, "YMid") ? 0.5f : 1;
     type = Has(text, "slice") ? kSlice : kMeet;
   }
 

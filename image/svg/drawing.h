@@ -18,7 +18,7 @@ struct IMG_SVGStop {
 // A gradient goes from 0 to 1 along y, or away from the middle. Its transform leads there from the drawing's pixels.
 struct IMG_SVGPaint {
   PaintType type;
-  Color color;
+  Color color;  // of a gradient only the alpha, for all of its colours
   Transform transform;
   uint32_t first_stop, stop_count;
 };
@@ -42,7 +42,7 @@ struct IMG_SVGShape {
 };
 
 struct IMG_SVGImage {
-  Point size;
+  Point size = {};
   List<IMG_SVGShape> shapes;
   List<IMG_SVGPath> paths;
   List<Point> points;

@@ -85,7 +85,7 @@ static IMG_SVGPaint MakePaint(IMG_SVGParser &parser, const IMG_SVGWaiting &waiti
   transform = Then(transform, gradient->transform);
   if (gradient->in_box) transform = Then(transform, {box.size.x, 0, 0, box.size.y, box.origin.x, box.origin.y});
   transform = Then(transform, waiting.transform);
-  return {gradient->type, 0, transform, with_stops->first_stop, with_stops->stop_count};
+  return {gradient->type, waiting.alpha, transform, with_stops->first_stop, with_stops->stop_count};
 }
 
 bool IMG_SVGResolveGradients(IMG_SVGParser &parser) {

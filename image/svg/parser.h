@@ -10,7 +10,8 @@ struct IMG_SVGAttributes {
   Color fill_color = 0, stroke_color = 0;
   PaintChoice has_fill = PaintChoice::kColor, has_stroke = PaintChoice::kNone;
   std::string_view fill_gradient, stroke_gradient;
-  float opacity = 1, fill_opacity = 1, stroke_opacity = 1;
+  float opacity = 1, outer_opacity = 1;  // of the element itself, and of all those around it together
+  float fill_opacity = 1, stroke_opacity = 1;
   float stroke_width = 1, dash_offset = 0, dashes[8] = {};
   int dash_count = 0;
   Join join = Join::kMiter;
@@ -41,6 +42,7 @@ struct IMG_SVGWaiting {
   std::string_view gradient;
   Box box;  // the shape's, before its transform
   Transform transform;
+  Color alpha;
 };
 
 constexpr int kDepths = 128;
@@ -61,7 +63,10 @@ struct IMG_SVGParser {
 
   IMG_SVGAttributes &Top() { return stack[depth < kDepths ? depth : kDepths - 1]; }
   void Push() {
-    if (++depth < kDepths) stack[depth] = stack[depth - 1];
+    if (++depth >= kDepths) return;
+    stack[depth] = stack[depth - 1];
+    Top().outer_opacity *= Top().opacity;
+    Top().opacity = 1;
   }
   void Pop() { depth -= depth > 0; }
   // A length that percentages measure by the view.

@@ -287,16 +287,17 @@ static void IMG_SVGParsePoints(IMG_SVGParser &parser, std::string_view text, boo
 static IMG_SVGPaint MakePaint(IMG_SVGParser &parser, bool stroke) {
   const IMG_SVGAttributes &entry = parser.Top();
   PaintChoice choice = stroke ? entry.has_stroke : entry.has_fill;
+  Color alpha = uint32_t((stroke ? entry.stroke_opacity : entry.fill_opacity) * 255) << 24;
   if (choice == PaintChoice::kGradient) {
     parser.waiting.Push({uint32_t(parser.image->shapes.Count()),
                          stroke,
                          stroke ? entry.stroke_gradient : entry.fill_gradient,
                          {parser.local.low, parser.local.Size()},
-                         entry.transform});
+                         entry.transform,
+                         alpha});
   }
   if (choice != PaintChoice::kColor) return {};
-  uint32_t alpha = uint32_t((stroke ? entry.stroke_opacity : entry.fill_opacity) * 255);
-  return {PaintType::kColor, (stroke ? entry.stroke_color : entry.fill_color) | alpha << 24};
+  return {PaintType::kColor, (stroke ? entry.stroke_color : entry.fill_color) | alpha};
 }
 
 static void IMG_SVGAddShape(IMG_SVGParser &parser) {
@@ -309,7 +310,7 @@ static void IMG_SVGAddShape(IMG_SVGParser &parser) {
   IMG_SVGShape shape = {};
   shape.fill = MakePaint(parser, false);
   shape.stroke = MakePaint(parser, true);
-  shape.opacity = entry.opacity;
+  shape.opacity = entry.outer_opacity * entry.opacity;
   shape.stroke_width = entry.stroke_width * scale;
   shape.dash_offset = entry.dash_offset * scale;
   for (int i = 0; i < entry.dash_count; ++i) shape.dashes[i] = entry.dashes[i] * scale;

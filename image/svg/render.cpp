@@ -38,7 +38,8 @@ static void IMG_SVGInitPaint(IMG_SVGBrush &brush, const IMG_SVGImage &image, con
   if (paint.type == PaintType::kColor)
     SetColor(brush.colors[0], paint.color, opacity);
   else
-    FillGradient(brush, image.stops.Data() + paint.first_stop, paint.stop_count, opacity);
+    FillGradient(brush, image.stops.Data() + paint.first_stop, paint.stop_count,
+                 opacity * float(paint.color >> 24) / 255);
 }
 
 bool IMG_SVGRasterize(const IMG_SVGImage &image, uint8_t *pixels, int width, int height) {

@@ -32,8 +32,9 @@ static std::string Icon(int width) {
   return Chunk("icon", file);
 }
 
-static IMG_AnimationDecoder *Open(const std::string &chunks) {
+static IMG_AnimationDecoder *Open(const std::string &chunks, size_t missing = 0) {
   std::string file = Chunk("RIFF", "ACON" + chunks);
+  file.resize(file.size() - missing);
   VYR_IOStream *stream = VYR_IOFromDynamicMem();
   VYR_WriteIO(stream, file.data(), file.size());
   VYR_SeekIO(stream, 0, VYR_IO_SEEK_START);
@@ -85,6 +86,8 @@ TEST(AnimatedPointer, RefusesDamage) {
     EXPECT_FALSE(Open(chunks));
     EXPECT_STREQ(VYR_GetError(), error);
   }
+  EXPECT_FALSE(Open(Header(2, 2, 1) + frames, Icon(2).size() + 1));  // once without any error
+  EXPECT_STREQ(VYR_GetError(), "Corrupt ANI data while reading frame list");
 }
 
 // VYR_FUZZ_SECONDS=60 makes a longer run of it.
@@ -116,7 +119,9 @@ TEST(AnimatedPointer, SavesWhatItLoads) {
   VYR_SetStringProperty(settings, IMG_PROP_METADATA_AUTHOR, "Ann");
   IMG_AnimationEncoder *encoder = IMG_CreateAnimationEncoderWithProperties(settings);
   ASSERT_TRUE(encoder) << VYR_GetError();
-  EXPECT_TRUE(IMG_AddAnimationEncoderFrame(encoder, first.get(), 100));
+  Picture drawn(VYR_DuplicateSurface(first.get()));
+  EXPECT_TRUE(IMG_AddAnimationEncoderFrame(encoder, drawn.get(), 100));
+  VYR_FillSurfaceRect(drawn.get(), nullptr, 0);  // a program may use one surface for all frames
   EXPECT_TRUE(IMG_AddAnimationEncoderFrame(encoder, second.get(), 50));
   ASSERT_TRUE(IMG_CloseAnimationEncoder(encoder)) << VYR_GetError();
   VYR_DestroyProperties(settings);

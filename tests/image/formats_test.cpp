@@ -49,7 +49,11 @@ TEST(Formats, LoadAndDraw) {
   ASSERT_TRUE(renderer);
   for (const File &file : Files()) {
     SCOPED_TRACE(file.name);
-    Picture picture(IMG_LoadTypedFromStream(file.Open(), true, file.type.c_str()));
+    std::vector<uint8_t> archive(7);  // in which the file lies
+    archive.insert(archive.end(), file.bytes.begin(), file.bytes.end());
+    VYR_IOStream *stream = VYR_IOFromConstMem(archive.data(), archive.size());
+    VYR_SeekIO(stream, 7, VYR_IO_SEEK_START);
+    Picture picture(IMG_LoadTypedFromStream(stream, true, file.type.c_str()));
     ASSERT_TRUE(picture) << VYR_GetError();
     ASSERT_EQ(picture->h, 3);
     ASSERT_EQ(picture->w, file.type == "lbm" ? 16 : 5);  // IFF rows are padded, and so are their surfaces
@@ -103,7 +107,7 @@ TEST(Formats, KeepTheirRules) {
       {"tga", tga + palette + "\0\1"s, "Error reading TGA data"},
       {"tga", "\0\0\2\0\0\0\0\0\0\0\0\0\1\0\1\0\40\40abc\0"s, nullptr, 0, 0, {'c', 'b', 'a', 255}},  // no alpha at all
       {"tga", "\0\0\2\0\0\0\0\0\0\0\0\0\1\0\1\0\20\60ab"s, "Unsupported TGA format"},  // from right to left
-      {"xpm", xpm, nullptr, 0, 0, {255, 0, 0, 255}},
+      {"xpm", xpm, nullptr, 0, 0, {0, 0, 255, 255}},  // "m" is for screens without colours
       {"xpm", xpm, nullptr, 1, 0, {0, 0, 0, 0}},
       {"xpm", "/* XPM */ \"1 1 1 2\" \"a\" \"aa\"  ", "colour parse error"},  // once read behind the string
       {"xpm", "/* XPM */ \"1 1 1 1\" \"a c red\" \"a\"", "Premature end of data"},

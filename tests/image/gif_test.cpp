@@ -89,6 +89,14 @@ TEST(GIF, StillPicturesKeepTheirFewColours) {
   Picture part(IMG_LoadFromStream(Open(MakeFile(2, 2, {{1, 1, 1, 1, 0, 9, "1"}})), true));
   ASSERT_TRUE(part) << VYR_GetError();
   EXPECT_EQ(Seen(part.get()), "...1");
+
+  FileBytes cut = MakeFile(2, 2, {{0, 0, 2, 2, 0, 9, "1111"}});
+  cut.resize(38);  // in the middle of the image's place
+  VYR_IOStream *stream = Open(cut);
+  EXPECT_FALSE(IMG_LoadFromStream(stream, false));
+  EXPECT_STREQ(VYR_GetError(), "GIF file contains no images");
+  EXPECT_EQ(VYR_TellIO(stream), 0);
+  VYR_CloseIO(stream);
 }
 
 TEST(GIF, ReadsWhatStandsBeforeTheFirstImage) {

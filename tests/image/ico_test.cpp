@@ -50,7 +50,7 @@ TEST(Icon, KeepsAllSizes) {
 // A file of bitmaps, each of 2 x 1 pixels but for its width.
 struct Bitmap {
   int width, bits;
-  uint32_t pixels, mask;
+  uint32_t pixels, mask, alpha = 0;
 };
 static VYR_IOStream *MakeIcon(const std::vector<Bitmap> &bitmaps) {
   VYR_IOStream *stream = VYR_IOFromDynamicMem();
@@ -63,7 +63,7 @@ static VYR_IOStream *MakeIcon(const std::vector<Bitmap> &bitmaps) {
          {40u, uint32_t(bitmap.width), 2u, uint32_t(bitmap.bits) << 16, 0u, 0u, 0u, 0u, bitmap.bits <= 8 ? 2u : 0u, 0u})
       VYR_WriteU32LE(stream, value);
     for (uint32_t color : {0x00FF0000u, 0x000000FFu})  // or the pixels themselves
-      VYR_WriteU32LE(stream, color);
+      VYR_WriteU32LE(stream, color | bitmap.alpha << 24);
     if (bitmap.bits <= 8) VYR_WriteU32LE(stream, bitmap.pixels);
     VYR_WriteU32LE(stream, bitmap.mask);
     if (bitmap.bits > 8) VYR_WriteU32LE(stream, 0);  // as long as the others
@@ -81,6 +81,10 @@ TEST(Icon, ChoosesAmongBitmaps) {
   EXPECT_TRUE(r == 255 && a == 255);
   VYR_ReadSurfacePixel(icon.get(), 1, 0, &r, &g, &b, &a);
   EXPECT_EQ(a, 0) << "masked out";
+  // Soft edges once had holes where the mask covers them.
+  icon = Reload(MakeIcon({{2, 32, 0, 0xC0, 100}}), "ico");
+  VYR_ReadSurfacePixel(icon.get(), 0, 0, &r, &g, &b, &a);
+  EXPECT_EQ(a, 100);
 
   struct Case {
     Bitmap bitmap;

@@ -30,6 +30,24 @@ TEST(Save, TGAKeepsEveryPixel) {
   }
 }
 
+TEST(Save, TGAKeepsWhatIsTransparent) {
+  Picture indexed = Noise(19, 7, VYR_PIXELFORMAT_INDEX8);
+  VYR_SetSurfaceColorKey(indexed.get(), true, 9);
+  VYR_IOStream *stream = VYR_IOFromDynamicMem();
+  ASSERT_TRUE(IMG_SaveTGAToStream(indexed.get(), stream, false)) << VYR_GetError();
+  Picture loaded = Reload(stream, "TGA");
+  ASSERT_TRUE(loaded) << VYR_GetError();
+  ExpectSame(Plain(loaded).get(), Plain(indexed).get());
+
+  // The file says that it has a bit of alpha, which was once 0 for all pixels.
+  Picture deep = Empty(1, 1, VYR_PIXELFORMAT_ARGB1555);
+  VYR_FillSurfaceRect(deep.get(), nullptr, 0x9234);
+  uint8_t file[20] = {};
+  stream = VYR_IOFromMem(file, sizeof file);
+  EXPECT_TRUE(IMG_SaveTGAToStream(deep.get(), stream, true)) << VYR_GetError();
+  EXPECT_TRUE(file[17] == 0x21 && file[18] == 0x34 && file[19] == 0x92);
+}
+
 TEST(Save, RefusesWhatAFileCannotHold) {
   struct Case {
     const char *file;

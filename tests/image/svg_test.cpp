@@ -83,6 +83,10 @@ TEST(Svg, DocumentsGiveTheirPixels) {
        "<rect width='20' height='20' fill='red'/><rect width='10' height='20' fill='blue' opacity='.5'/>"
        "<rect y='10' width='20' height='20' fill='none'/>",
        {{5, 5, "80007fff"}, {15, 15, "ff0000ff"}}},
+      {"opacity of a group, whatever its parts say of theirs",
+       "<g opacity='.5'><rect width='9' height='9' opacity='1'/><rect x='10' width='9' height='9' opacity='.5'/>"
+       "<rect y='10' width='9' height='9'/></g>",
+       {{5, 5, "0000007f"}, {15, 5, "0000003f"}, {5, 15, "0000007f"}}},
       {"a gradient measured by the shape, with another one's stops",
        "<linearGradient id='stops'><stop offset='1' stop-color='blue'/><stop offset='0' stop-color='red'/>"
        "</linearGradient><linearGradient id='down' x1='0' y1='0' x2='0' y2='1' xlink:href='#stops'/>"
@@ -98,6 +102,10 @@ TEST(Svg, DocumentsGiveTheirPixels) {
        "<linearGradient id='a' xlink:href='#a'/><rect width='9' height='9' "
        "fill='url(#a)' stroke='red'/>",
        {{5, 5, "clear"}, {5, 0, "ff000066"}}},
+      {"a gradient that is half opaque",
+       "<linearGradient id='r'><stop stop-color='red'/></linearGradient>"
+       "<rect width='9' height='9' fill='url(#r)' fill-opacity='.5'/>",
+       {{5, 5, "ff00007e"}}},
       {"classes: the later rule wins",
        "<style><![CDATA[ .a, .b { fill: red } .a { fill: blue } p { fill: green } "
        "]]></style><rect class='a' width='9' height='9'/><rect class='c b' x='10' "
@@ -145,8 +153,10 @@ TEST(Svg, SizesAndViews) {
     EXPECT_EQ(surface->h, test.h) << test.attributes;
     VYR_DestroySurface(surface);
   }
-  EXPECT_FALSE(Load("<svg></svg>"));
-  EXPECT_STREQ(VYR_GetError(), "Couldn't parse SVG image");
+  for (const char *nothing : {"<svg></svg>", "<s:svg width='9' height='9'/>"}) {
+    EXPECT_FALSE(Load(nothing));
+    EXPECT_STREQ(VYR_GetError(), "Couldn't parse SVG image");
+  }
 
   // Without a word about proportions a view is stretched; "meet" leaves room at the sides, "slice" cuts.
   struct View {
@@ -157,14 +167,20 @@ TEST(Svg, SizesAndViews) {
                     {"preserveAspectRatio='xMidYMid'", 75, 124},
                     {"preserveAspectRatio='xMinYMin meet'", 25, 74},
                     {"preserveAspectRatio='xMidYMid slice'", 50, 149}}) {
-    VYR_Surface *surface = Load("<svg width='200' height='100' viewBox='0 0 100 100' " + std::string(test.how) +
-                                "><rect x='25' width='50' height='100'/></svg>");
-    ASSERT_TRUE(surface);
-    EXPECT_EQ(Shown(surface, test.left - 1, 50), "clear") << test.how;
-    EXPECT_EQ(Shown(surface, test.left, 50), "000000ff") << test.how;
-    EXPECT_EQ(Shown(surface, test.right, 50), "000000ff") << test.how;
-    EXPECT_EQ(Shown(surface, test.right + 1, 50), "clear") << test.how;
-    VYR_DestroySurface(surface);
+    for (bool upright : {false, true}) {
+      SCOPED_TRACE(std::string(test.how) + (upright ? ", upright" : ""));
+      std::string size = upright ? "width='100' height='200'" : "width='200' height='100'";
+      std::string half = upright ? "y='25' width='100' height='50'" : "x='25' width='50' height='100'";
+      VYR_Surface *surface =
+          Load("<svg " + size + " viewBox='0 0 100 100' " + test.how + "><rect " + half + "/></svg>");
+      ASSERT_TRUE(surface);
+      auto at = [=](int place) { return upright ? Shown(surface, 50, place) : Shown(surface, place, 50); };
+      EXPECT_EQ(at(test.left - 1), "clear");
+      EXPECT_EQ(at(test.left), "000000ff");
+      EXPECT_EQ(at(test.right), "000000ff");
+      EXPECT_EQ(at(test.right + 1), "clear");
+      VYR_DestroySurface(surface);
+    }
   }
 }
 
