@@ -119,7 +119,8 @@ bool MIX_SetPostMixCallback(MIX_Mixer *mixer, MIX_PostMixCallback callback, void
 
 /* A new audio, or NULL with an error. Any number of tracks, of any mixer, may play it at once. It is read into memory,
    and decoded there while it plays; predecode does that work now, unless it takes more than 256 MB. mixer may be NULL:
-   it only tells which format would suit. After MIX_Init, closeio closes the stream in any case. */
+   it only tells which format would suit. After MIX_Init, closeio closes the stream in any case. Streams need to seek:
+   read a pipe with VYR_LoadFile, and give the block to MIX_LoadAudioNoCopy. */
 MIX_Audio *MIX_LoadAudio(MIX_Mixer *mixer, const char *path, bool predecode);
 MIX_Audio *MIX_LoadAudioFromStream(MIX_Mixer *mixer, VYR_IOStream *io, bool predecode, bool closeio);
 MIX_Audio *MIX_LoadAudioWithProperties(VYR_PropertiesID props);

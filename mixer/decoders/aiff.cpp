@@ -125,9 +125,12 @@ bool ReadChunks(AIFFFile *file) {
   for (int64_t place = 12; place < file->size;) {
     uint32_t id, length;
     if (VYR_SeekIO(file->io, place, VYR_IO_SEEK_START) != place) break;
-    if (!VYR_ReadU32BE(file->io, &id) || !VYR_ReadU32BE(file->io, &length)) return false;
-    place += 8 + int64_t(length);
-    if (place > file->size) return VYR_SetError("AIFF: Corrupt AIFF file (chunk goes past EOF)");
+    const bool there = VYR_ReadU32BE(file->io, &id) && VYR_ReadU32BE(file->io, &length);
+    if (there) place += 8 + int64_t(length);
+    if (!there || place > file->size) {
+      if (file->start && file->has_common) break;  // the sound is there; some programs leave rests behind it
+      return there && VYR_SetError("AIFF: Corrupt AIFF file (chunk goes past EOF)");
+    }
     if (!ReadChunk(file, id, length)) return false;
     place += length & 1;
   }

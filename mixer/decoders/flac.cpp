@@ -167,9 +167,9 @@ static FLAC__StreamDecoderWriteStatus TakeFrame(const FLAC__StreamDecoder *, con
 
 static bool ReadPiece(LoopedTrack *looped) {
   auto *track = static_cast<FlacTrack *>(looped);
-  while (!track->frames) {
+  while (!track->frames) {  // the states behind the end's are errors: only a seek helps
     if (!FLAC__stream_decoder_process_single(track->decoder) ||
-        FLAC__stream_decoder_get_state(track->decoder) == FLAC__STREAM_DECODER_END_OF_STREAM)
+        FLAC__stream_decoder_get_state(track->decoder) >= FLAC__STREAM_DECODER_END_OF_STREAM)
       break;
   }
   return track->frames > 0;

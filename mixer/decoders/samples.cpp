@@ -47,7 +47,9 @@ const SampleKind kF64BEKind = {VYR_AUDIO_F32, 8, ConvertF64<ReadU64BE>};
 
 bool CheckSoundSpec(const VYR_AudioSpec &spec) {
   if (spec.channels < 1 || spec.channels > 8) return VYR_SetError("%d channels can't be played", spec.channels);
-  return spec.freq > 0 || VYR_SetError("%d frames a second can't be played", spec.freq);
+  // With more, which only damage asks for, each frame that is heard would take thousands of the file's.
+  constexpr int kHighestRate = 10'000'000;
+  return (spec.freq > 0 && spec.freq <= kHighestRate) || VYR_SetError("%d frames a second can't be played", spec.freq);
 }
 
 template <class Sample>

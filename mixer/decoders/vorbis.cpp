@@ -94,10 +94,13 @@ static bool InitAudio(VYR_IOStream *io, VYR_AudioSpec *spec, VYR_PropertiesID pr
 // Files may be put together from several, each with a format of its own.
 static bool ReadFormat(VorbisTrack *track, int link) {
   if (link == track->link) return true;
+  VYR_AudioSpec spec = track->spec;
   if (const VorbisInfo *info = VorbisCodec()->ov_info(&track->file, -1))
-    track->spec = {VYR_AUDIO_F32, info->channels, int(info->rate)};
+    spec = {VYR_AUDIO_F32, info->channels, int(info->rate)};
+  if (!CheckSoundSpec(spec)) return false;
+  track->spec = spec;
   track->link = link;
-  return CheckSoundSpec(track->spec);
+  return true;
 }
 
 static bool ReadPiece(LoopedTrack *looped) {

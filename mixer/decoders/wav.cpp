@@ -77,7 +77,7 @@ bool Arrange(uint32_t mask, int channels, ChannelLayout *layout) {
 
 // Frames become wider when their own number of channels has no place for one of them, such as a centre.
 ChannelLayout FindLayout(uint32_t mask, int channels) {
-  if (channels == 1 || mask == kUsualSpeakers[channels]) return {};
+  if (channels == 1 || !mask || mask == kUsualSpeakers[channels]) return {};  // 0: not told
   ChannelLayout layout = {};
   for (layout.channels = channels; layout.channels <= 8; ++layout.channels)
     if (Arrange(mask, channels, &layout)) return layout;

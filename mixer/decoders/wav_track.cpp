@@ -16,14 +16,13 @@ struct WavTrack {
   // ADPCM. The stream stands behind the block that was decoded last.
   uint8_t *block;
   int16_t *samples;
-  int64_t block_number;  // -1: none
+  int64_t block_number;  // -1: none, and only a seek finds one
   int used;              // frames of the block
 };
 
 bool DecodeBlock(WavTrack *track) {
   const WavAudio &audio = *track->audio;
   const size_t size = size_t(audio.block_size);
-  track->used = 0;
   track->block_number = -1;
   if (ReadUpTo(track->io, track->block, size) < size) return VYR_SetError("Invalid ADPCM header");
   const int channels = audio.spec.channels;
@@ -50,10 +49,12 @@ bool MoveTo(WavTrack *track, int64_t frame) {
 int Put(WavTrack *track, VYR_AudioStream *stream, int64_t frames) {
   const WavAudio &audio = *track->audio;
   if (!audio.block_size) return PutFrames(stream, track->io, audio.kind, audio.spec, frames, audio.layout);
+  if (track->block_number < 0) return 0;
   if (track->used == audio.block_frames) {
     const int64_t next = track->block_number + 1;
     if (!DecodeBlock(track)) return 0;
     track->block_number = next;
+    track->used = 0;
   }
   const int count = int(std::min<int64_t>(frames, audio.block_frames - track->used));
   const int16_t *samples = track->samples + track->used * audio.spec.channels;

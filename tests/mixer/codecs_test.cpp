@@ -157,6 +157,8 @@ TEST_F(CodecsTest, OggFilesMayBeChainedAndHaveHoles) {
   Bytes damaged = ReadFile("song.opus");
   damaged[damaged.size() / 2] ^= 1;
   EXPECT_GE(Decode(damaged, {.ignore_loops = true}).samples.size(), 24000u - 2 * 4800);
+  // So many channels can't be played. They were once written over what lay behind the first eight.
+  EXPECT_EQ(Decode(ReadFile("tones6.ogg") + ReadFile("channels16.ogg")).samples.size(), 6 * 9600u);
 }
 
 TEST_F(CodecsTest, Mp3FilesMayBeASingleFrame) {

@@ -36,11 +36,12 @@ void ExpectSound(MIX_Mixer *mixer, MIX_Audio *audio, const char *how) {
   MIX_DestroyAudio(audio);
 }
 
-// A stream that counts how often it is closed.
-VYR_IOStream *OpenCounted(const Bytes &bytes, int *closed) {
+// A stream that counts how often it is closed, and that can't be read from a place on.
+VYR_IOStream *OpenCounted(const Bytes &bytes, int *closed, const int64_t *broken = nullptr) {
   struct Source {
     VYR_IOStream *memory;
     int *closed;
+    const int64_t *broken;
   };
   VYR_IOStreamInterface functions;
   VYR_INIT_INTERFACE(&functions);
@@ -48,8 +49,11 @@ VYR_IOStream *OpenCounted(const Bytes &bytes, int *closed) {
   functions.seek = [](void *source, int64_t offset, int whence) {
     return VYR_SeekIO(static_cast<Source *>(source)->memory, offset, whence);
   };
-  functions.read = [](void *source, void *buffer, size_t size, VYR_IOStatus *) {
-    return VYR_ReadIO(static_cast<Source *>(source)->memory, buffer, std::min<size_t>(size, 7));
+  functions.read = [](void *userdata, void *buffer, size_t size, VYR_IOStatus *status) {
+    auto source = static_cast<Source *>(userdata);
+    if (source->broken && VYR_TellIO(source->memory) >= *source->broken)
+      return *status = VYR_IO_STATUS_ERROR, size_t{0};
+    return VYR_ReadIO(source->memory, buffer, std::min<size_t>(size, 7));
   };
   functions.close = [](void *userdata) {
     auto source = static_cast<Source *>(userdata);
@@ -58,7 +62,7 @@ VYR_IOStream *OpenCounted(const Bytes &bytes, int *closed) {
     delete source;
     return true;
   };
-  return VYR_OpenIO(&functions, new Source{VYR_IOFromConstMem(bytes.data(), bytes.size()), closed});
+  return VYR_OpenIO(&functions, new Source{VYR_IOFromConstMem(bytes.data(), bytes.size()), closed, broken});
 }
 
 }  // namespace
@@ -101,7 +105,12 @@ TEST_F(Loading, FailsCleanly) {
   EXPECT_FALSE(MIX_LoadRawAudioFromStream(nullptr, OpenCounted("ab", &closed), nullptr, true));
   EXPECT_STREQ(VYR_GetError(), "Parameter 'spec' is invalid");
   EXPECT_FALSE(MIX_CreateAudioDecoderFromStream(OpenCounted("no sound at all", &closed), true, 0));
-  EXPECT_EQ(closed, 3);
+  const Bytes sound = Tagged();
+  const VYR_AudioSpec spec = {VYR_AUDIO_S16LE, 1, kRate};
+  const int64_t broken = 50;
+  EXPECT_FALSE(MIX_LoadRawAudioFromStream(nullptr, OpenCounted(sound, &closed, &broken), &spec, true));
+  EXPECT_STREQ(VYR_GetError(), "Error reading from datastream");
+  EXPECT_EQ(closed, 4);
   EXPECT_FALSE(MIX_LoadRawAudio(nullptr, nullptr, 0, nullptr));
   EXPECT_STREQ(VYR_GetError(), "Parameter 'io' is invalid");
   EXPECT_FALSE(MIX_LoadAudio(nullptr, "there is no such file", false));
@@ -169,6 +178,30 @@ TEST_F(Loading, DecodesWithoutAMixer) {
   EXPECT_FALSE(MIX_GetAudioDecoderFormat(nullptr, nullptr));
   EXPECT_STREQ(VYR_GetError(), "Parameter 'audiodecoder' is invalid");
   MIX_CreateAudioDecoderFromStream(VYR_IOFromConstMem(file.data(), file.size()), true, 0);  // for MIX_Quit to end
+}
+
+// Some decoders once went on for ever, or repeated what they had.
+TEST_F(Loading, EndsWhereAFileCannotBeReadOn) {
+  Bytes blocks;
+  for (int i = 0; i < 40; ++i) blocks += LE(1000 * i, 2) + Zeros(2) + Field("", 56, 'a');
+  const Bytes files[] = {Ramp({}), Wav(WavFormat(17, 1, 4, 60, LE(113, 2)) + ChunkLE("data", blocks))};
+  for (const Bytes &file : files) {
+    const Decoded whole = Decode(file);
+    int closed = 0;
+    int64_t broken = INT64_MAX;
+    MIX_AudioDecoder *decoder = MIX_CreateAudioDecoderFromStream(OpenCounted(file, &closed, &broken), true, 0);
+    ASSERT_TRUE(decoder) << VYR_GetError();
+    broken = int64_t(file.size() * 2 / 3);
+    std::vector<int> heard;
+    int16_t buffer[100];
+    for (int i = 0, got; i < 1000; ++i) {  // also behind the end
+      ASSERT_GE(got = MIX_DecodeAudio(decoder, buffer, int(sizeof buffer), &whole.spec), 0);
+      heard.insert(heard.end(), buffer, buffer + got / 2);
+    }
+    MIX_DestroyAudioDecoder(decoder);
+    ASSERT_LT(heard.size(), whole.samples.size()) << "file " << &file - files;
+    EXPECT_TRUE(std::equal(heard.begin(), heard.end(), whole.samples.begin())) << "file " << &file - files;
+  }
 }
 
 TEST(LoadingSounds, SurvivesEveryLackOfMemory) {

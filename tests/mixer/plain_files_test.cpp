@@ -73,6 +73,7 @@ TEST_F(AIFF, TellsItsTextsAndFindsEveryFrame) {
   EXPECT_EQ(decoded["copyright"], "Me!");
   EXPECT_EQ(decoded["aiff.ANNO1"], "b");
   ExpectSeeksToWork(file, 50);
+  for (const Bytes &rest : {Zeros(3), Bytes(20, 'x')}) EXPECT_EQ(Decode(file + rest).duration, 50);
 }
 
 TEST_F(AIFF, RefusesWhatItCannotPlay) {

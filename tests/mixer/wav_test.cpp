@@ -123,6 +123,7 @@ TEST_F(WAV, KeepsTheSpeakers) {
     std::vector<int> places;  // there, of the file's
   } cases[] = {
       {4, 0x33, 4, {0, 1, 2, 3}},   // the usual four
+      {5, 0, 5, {0, 1, 2, 3, 4}},   // not told, which once was silence
       {4, 0x603, 4, {0, 1, 2, 3}},  // beside the listener in place of behind
       {4, 0x0F, 6, {0, 1, 2, 3}},   // with a centre, which needs wider frames
       {3, 0x07, 6, {0, 1, 2}},
@@ -166,7 +167,10 @@ TEST_F(WAV, MayComeFromAPipeOrOldPrograms) {
 
 TEST_F(WAV, RefusesWhatItCannotPlay) {
   const Bytes data = Data(Count16(1, 30)), presets = LE(8, 2) + LE(7, 2) + Zeros(28);
+  Bytes hasty = WavFormat(1, 1, 16, 2);
+  hasty.replace(12, 4, LE(2000000000, 4));  // so many frames a second once kept the mixer busy for minutes
   const Bytes files[] = {
+      Wav(hasty + data),
       Wav(data),                                      // no format
       Wav(WavFormat(1, 1, 16, 2)),                    // no data
       Wav(WavFormat(1, 0, 16, 0) + data),             // no channels

@@ -149,7 +149,8 @@ static bool ReadMore(VYR_IOStream *source, Contents &contents, size_t size) {
 }
 
 static bool EndedWell(const VYR_IOStream *source) {
-  return source->status != VYR_IO_STATUS_ERROR && source->status != VYR_IO_STATUS_WRITEONLY;
+  if (source->status != VYR_IO_STATUS_ERROR && source->status != VYR_IO_STATUS_WRITEONLY) return true;
+  return *VYR_GetError() ? false : VYR_SetError("Error reading from datastream");
 }
 
 // Both are false when the contents are not whole.
