@@ -47,13 +47,14 @@ static void PlayNext(Player *player, int64_t fade) {
   LoadNext(player);
 }
 
-/* Starts the next file when the current one has ended, or soon will. */
+/* Starts the next file when the current one has ended, or soon will and was heard for a while. */
 static void GoOn(Player *player) {
-  MIX_Track *track = Current(player);
+  MIX_Track *track = Current(player), *former = player->tracks[!player->current];
   const int64_t left = MIX_TrackFramesToMS(track, MIX_GetTrackRemaining(track)); /* -1: nobody knows */
+  const int64_t heard = MIX_TrackFramesToMS(track, MIX_GetTrackPlaybackPosition(track));
   const bool playing = MIX_TrackPlaying(track), ended = !playing && !MIX_TrackPaused(track);
-  if (ended) PlayNext(player, 0);
-  if (playing && player->audio && left >= 0 && left <= kCrossFade) PlayNext(player, left);
+  if (ended && (player->audio || !MIX_TrackPlaying(former))) PlayNext(player, 0);
+  if (playing && player->audio && heard >= kCrossFade && left >= 0 && left <= kCrossFade) PlayNext(player, left);
 }
 
 /* -- The terminal -- */
