@@ -28,7 +28,7 @@ VYR_FunctionPointer VYR_GL_GetProcAddress(const char *name);
 /* "GL_ARB_texture_rectangle". A hint of that name that begins with "0" hides the extension. */
 bool VYR_GL_ExtensionSupported(const char *name);
 
-/* What the next context is made with. */
+/* Wishes for the next context. MorphOS makes all of them alike: ask afterwards what it has. */
 typedef enum VYR_GLAttr {
   VYR_GL_RED_SIZE,
   VYR_GL_GREEN_SIZE,
@@ -64,12 +64,13 @@ void VYR_GL_ResetAttributes(void);
 /* What the current context has, where it can be asked, else what was set. False with an error, and value is 0. */
 bool VYR_GL_GetAttribute(VYR_GLAttr attribute, int *value);
 
-/* A new context for a window made with VYR_WINDOW_OPENGL, current at once; NULL with an error. It draws into that
-   window for life, and goes with it. */
+/* A new context for a window made with VYR_WINDOW_OPENGL, current at once; NULL with an error. Contexts share no
+   textures. A window takes the context that it shows along when it is destroyed. */
 VYR_GLContext VYR_GL_CreateContext(VYR_Window *window);
-bool VYR_GL_DestroyContext(VYR_GLContext context);
+bool VYR_GL_DestroyContext(VYR_GLContext context); /* false with an error when it is gone already */
 
-/* Draws into the window from now on, on this thread. A NULL context: into none. False with an error. */
+/* Draws with the context on this thread from now on; NULL: with none. On the thread that started video, this also
+   chooses which context the window shows. False with an error. */
 bool VYR_GL_MakeCurrent(VYR_Window *window, VYR_GLContext context);
 VYR_Window *VYR_GL_GetCurrentWindow(void);
 VYR_GLContext VYR_GL_GetCurrentContext(void);
@@ -77,7 +78,7 @@ VYR_GLContext VYR_GL_GetCurrentContext(void);
 /* How many pictures of the display each swap waits for; 0: it doesn't wait. */
 bool VYR_GL_SetSwapInterval(int interval);
 bool VYR_GL_GetSwapInterval(int *interval);
-/* Shows what was drawn. The window must be current. */
+/* Shows what was drawn; false with an error. The window must be current. */
 bool VYR_GL_SwapWindow(VYR_Window *window);
 
 /* There is no EGL here: the callbacks are never called, and the others return NULL with an error. */

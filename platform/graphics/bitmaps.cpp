@@ -86,7 +86,13 @@ void BltBitMapRastPort(const BitMap *source, int source_x, int source_y, RastPor
   if (minterm != kCopy) return;
   Area from = Intersect({source_x, source_y, source_x + width, source_y + height}, Whole(source));
   if (from.IsEmpty()) return;
-  Copy(PixelAt(source, from.left, from.top), source->BytesPerRow, port, Move(from, x - source_x, y - source_y));
+  const Area wanted = Move(from, x - source_x, y - source_y);
+  auto *owner = static_cast<PixelSource *>(source->Source);
+  if (!owner) return void(Copy(PixelAt(source, from.left, from.top), source->BytesPerRow, port, wanted));
+  DrawInto(port, wanted, [=](BitMap *bitmap, const Area &area) {
+    owner->copy(owner, Move(area, source_x - x, source_y - y), PixelAt(bitmap, area.left, area.top),
+                bitmap->BytesPerRow);
+  });
 }
 
 static Area Box(int x, int y, int width, int height) { return {x, y, x + width, y + height}; }

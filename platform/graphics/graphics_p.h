@@ -34,6 +34,11 @@ inline uint32_t Mix(uint32_t below, uint32_t color, uint32_t weight) {
          (((below >> 8 & kRedBlue) * rest + (color >> 8 & kRedBlue) * weight) & ~kRedBlue);
 }
 
+// Behind BitMap::Source: OpenGL's picture, which is copied straight to where it is wanted.
+struct PixelSource {
+  void (*copy)(PixelSource *source, const Area &area, uint32_t *pixels, size_t pitch);  // under pixels_lock
+};
+
 // Behind RastPort::Layer.
 struct Surface {
   Area clip;                                            // where programs may draw

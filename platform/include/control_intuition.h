@@ -18,6 +18,8 @@ inline namespace morphos {
 int AddMonitor(const char *name, int width, int height, const char *public_screen);  // null: without a screen
 bool RemoveMonitor(const char *name);                     // false while a program uses a screen on it
 void SetMonitorSize(int monitor, int width, int height);  // of its desktop mode and public screen; 0: the first one
+// Monitors say that they have hardware for OpenGL, so that programs let it draw straight on a screen of their own.
+void OfferHardware3D(bool offered);
 
 // Keys by their raw codes; qualifier keys count while they are down.
 void PressKey(uint8_t raw_key);

@@ -13,7 +13,8 @@ struct OpenGLLimits {
 };
 void LimitOpenGL(const OpenGLLimits &limits);
 
-int CountDraws();  // how often arrays have been drawn so far
+int CountDraws();        // how often arrays have been drawn so far
+int CountScreenSwaps();  // and how often contexts have shown a picture straight on a screen: see OfferHardware3D
 
 #pragma GCC visibility pop
 }  // namespace morphos

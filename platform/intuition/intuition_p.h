@@ -95,6 +95,7 @@ struct Desk {
   ScreenRecord *pointer_screen = nullptr;
   int pointer_x = 0, pointer_y = 0;
   int step_x = 1, step_y = 1;  // AdjustWindowSizes
+  bool hardware_3d = false;
 };
 Desk &TheDesk();  // under pixels_lock
 

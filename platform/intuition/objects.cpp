@@ -110,12 +110,17 @@ uintptr_t SetAttrsA(Object *object, const TagItem *tags) {
   return 1;
 }
 
+void OfferHardware3D(bool offered) {
+  Change change;
+  TheDesk().hardware_3d = offered;
+}
+
 uintptr_t DoMethodA(Object *object, const uintptr_t *message) {
   Change change;
   Desk &desk = TheDesk();
   uintptr_t method = message[0];
   if (object->kind == Object::kMonitor && method == MM_Query3DSupport)
-    return *reinterpret_cast<uint32_t *>(message[2]) = 0, 1;  // no monitor draws in three dimensions by itself
+    return *reinterpret_cast<uint32_t *>(message[2]) = desk.hardware_3d ? uint32_t(MSQ3D_HARDWARE) : 0, 1;
   if (object->kind != Object::kWindow) return 0;
   if (method == WM_ObtainEvents) return desk.obtainer = static_cast<WindowRecord *>(object), 1;
   if (method == WM_ReleaseEvents && desk.obtainer == object) return desk.obtainer = nullptr, 1;

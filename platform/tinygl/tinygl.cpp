@@ -31,12 +31,16 @@ const char *__lsan_default_suppressions() { return "leak:libOSMesa\nleak:libLLVM
 
 inline namespace morphos {
 
+struct GLPicture : PixelSource {
+  GLContext *context;
+};
 struct GLContext {
   OSMesaContext mesa;
+  GLPicture picture;
   uint32_t pixel = 0;  // the bitmap that Mesa wants
   std::string version, extensions;
   int texture_units;
-  const BitMap *bitmap = nullptr;
+  BitMap *bitmap = nullptr;
   ScreenRecord *screen = nullptr;
   int width = 0, height = 0;
   bool is_sized = false, synchronised = false;
@@ -52,6 +56,7 @@ namespace {
   DO(glBindBuffer)                 \
   DO(glBindFramebuffer)            \
   DO(glBindRenderbufferEXT)        \
+  DO(glBindTexture)                \
   DO(glCheckFramebufferStatusEXT)  \
   DO(glClear)                      \
   DO(glClearColor)                 \
@@ -59,16 +64,23 @@ namespace {
   DO(glDrawArrays)                 \
   DO(glDrawBuffer)                 \
   DO(glEnable)                     \
+  DO(glFinish)                     \
   DO(glFramebufferRenderbufferEXT) \
+  DO(glFramebufferTexture2DEXT)    \
   DO(glGetFloatv)                  \
   DO(glGetIntegerv)                \
   DO(glGetPointerv)                \
   DO(glGetString)                  \
   DO(glIsEnabled)                  \
-  DO(glPixelStorei)                \
-  DO(glPopClientAttrib)            \
-  DO(glPushClientAttrib)           \
-  DO(glReadBuffer) DO(glReadPixels) DO(glRenderbufferStorageEXT) DO(glScissor) DO(glVertexPointer) DO(glViewport)
+  DO(glPixelStoref)                \
+  DO(glPixelTransferf)             \
+  DO(glReadBuffer)                 \
+  DO(glReadPixels)                 \
+  DO(glRenderbufferStorageEXT)     \
+  DO(glScissor)                    \
+  DO(glTexImage2D)                 \
+  DO(glVertexPointer)              \
+  DO(glViewport)
 
 struct Mesa {
 #define DECLARE(name) decltype(&::name) name;
@@ -96,7 +108,7 @@ struct Limits {  // guarded by it
   std::string version, hidden_extensions;
   int texture_units = 0;
 } limits;
-std::atomic<int> draws;
+std::atomic<int> draws, screen_swaps;
 
 // Names that programs don't use themselves.
 constexpr GLuint kFramebuffer = 0x7FFFFF01, kColors = 0x7FFFFF02, kDepths = 0x7FFFFF03;
@@ -295,12 +307,18 @@ void Describe(GLContext *context) {
 
 // Gives the framebuffer the size of what it is shown in.
 bool Resize(GLContext *context, int width, int height) {
-  int most = GetInteger(GL_MAX_RENDERBUFFER_SIZE), former = GetInteger(GL_RENDERBUFFER_BINDING);
+  int most = std::min(GetInteger(GL_MAX_RENDERBUFFER_SIZE), GetInteger(GL_MAX_TEXTURE_SIZE));
   if (width < 1 || height < 1 || width > most || height > most) return false;
-  for (auto [name, format] : {std::pair{kColors, GL_RGBA8}, std::pair{kDepths, GL_DEPTH24_STENCIL8}}) {
-    mesa.glBindRenderbufferEXT(GL_RENDERBUFFER, name);
-    mesa.glRenderbufferStorageEXT(GL_RENDERBUFFER, GLenum(format), width, height);
-  }
+  // A texture, because Mesa gives it the bitmaps' order of colours, so that pictures are only copied.
+  int former = GetInteger(GL_TEXTURE_BINDING_2D), buffer = GetInteger(GL_PIXEL_UNPACK_BUFFER_BINDING);
+  mesa.glBindBuffer(GL_PIXEL_UNPACK_BUFFER, 0);
+  mesa.glBindTexture(GL_TEXTURE_2D, kColors);
+  mesa.glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, width, height, 0, GL_BGRA, GL_UNSIGNED_INT_8_8_8_8_REV, nullptr);
+  mesa.glBindTexture(GL_TEXTURE_2D, GLuint(former));
+  mesa.glBindBuffer(GL_PIXEL_UNPACK_BUFFER, GLuint(buffer));
+  former = GetInteger(GL_RENDERBUFFER_BINDING);
+  mesa.glBindRenderbufferEXT(GL_RENDERBUFFER, kDepths);
+  mesa.glRenderbufferStorageEXT(GL_RENDERBUFFER, GL_DEPTH24_STENCIL8, width, height);
   mesa.glBindRenderbufferEXT(GL_RENDERBUFFER, GLuint(former));
   context->width = width, context->height = height;
   return true;
@@ -309,44 +327,84 @@ bool Resize(GLContext *context, int width, int height) {
 void MakeFramebuffer(GLContext *context) {
   Resize(context, 1, 1);
   mesa.glBindFramebuffer(GL_FRAMEBUFFER, kFramebuffer);
-  for (auto [name, place] : {std::pair{kColors, GL_COLOR_ATTACHMENT0}, std::pair{kDepths, GL_DEPTH_ATTACHMENT},
-                             std::pair{kDepths, GL_STENCIL_ATTACHMENT}})
-    mesa.glFramebufferRenderbufferEXT(GL_FRAMEBUFFER, GLenum(place), GL_RENDERBUFFER, name);
+  mesa.glFramebufferTexture2DEXT(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, kColors, 0);
+  for (GLenum place : {GL_DEPTH_ATTACHMENT, GL_STENCIL_ATTACHMENT})
+    mesa.glFramebufferRenderbufferEXT(GL_FRAMEBUFFER, place, GL_RENDERBUFFER, kDepths);
 }
 
-// Copies the picture into a bitmap: its top row first, in host words.
-void Read(GLContext *context, const BitMap *bitmap) {
-  int former = GetInteger(GL_READ_FRAMEBUFFER_BINDING);
+// How pixels are copied. What the application set for its own ones is back at the end.
+class PixelModes {
+ public:
+  PixelModes() = default;
+  ~PixelModes() {
+    while (count_--) former_[count_].set(former_[count_].name, former_[count_].value);
+  }
+  PixelModes(const PixelModes &) = delete;
+
+  void Set(void (*set)(GLenum, GLfloat), GLenum name, float value) {
+    float former;
+    mesa.glGetFloatv(name, &former);
+    if (former == value) return;
+    former_[count_++] = {set, name, former};
+    set(name, value);
+  }
+
+ private:
+  struct {
+    void (*set)(GLenum, GLfloat);
+    GLenum name;
+    float value;
+  } former_[16];
+  int count_ = 0;
+};
+
+// Copies a part of the picture: its top row first, in host words.
+void Read(const GLContext *context, const Area &area, uint32_t *pixels, size_t pitch) {
+  PixelModes modes;
+  for (GLenum zero : {GL_PACK_SKIP_ROWS, GL_PACK_SKIP_PIXELS, GL_PACK_SWAP_BYTES})
+    modes.Set(mesa.glPixelStoref, zero, 0);
+  modes.Set(mesa.glPixelStoref, GL_PACK_ALIGNMENT, 4);
+  modes.Set(mesa.glPixelStoref, GL_PACK_ROW_LENGTH, float(pitch / 4));
+  modes.Set(mesa.glPixelStoref, GL_PACK_INVERT_MESA, 1);
+  for (GLenum scale : {GL_RED_SCALE, GL_GREEN_SCALE, GL_BLUE_SCALE, GL_ALPHA_SCALE})
+    modes.Set(mesa.glPixelTransferf, scale, 1);
+  for (GLenum zero : {GL_RED_BIAS, GL_GREEN_BIAS, GL_BLUE_BIAS, GL_ALPHA_BIAS, GL_MAP_COLOR})
+    modes.Set(mesa.glPixelTransferf, zero, 0);
+  int framebuffer = GetInteger(GL_READ_FRAMEBUFFER_BINDING), buffer = GetInteger(GL_PIXEL_PACK_BUFFER_BINDING);
   mesa.glBindFramebuffer(GL_READ_FRAMEBUFFER, kFramebuffer);
-  mesa.glPushClientAttrib(GL_CLIENT_PIXEL_STORE_BIT);
   mesa.glBindBuffer(GL_PIXEL_PACK_BUFFER, 0);
-  for (GLenum zero : {GL_PACK_SKIP_ROWS, GL_PACK_SKIP_PIXELS, GL_PACK_SWAP_BYTES}) mesa.glPixelStorei(zero, 0);
-  mesa.glPixelStorei(GL_PACK_ALIGNMENT, 4);
-  mesa.glPixelStorei(GL_PACK_ROW_LENGTH, GLint(bitmap->BytesPerRow / 4));
-  mesa.glPixelStorei(GL_PACK_INVERT_MESA, 1);
-  mesa.glReadPixels(0, 0, std::min<int>(context->width, bitmap->Width), std::min<int>(context->height, bitmap->Rows),
-                    GL_BGRA, GL_UNSIGNED_INT_8_8_8_8_REV, bitmap->Pixels);
-  mesa.glPopClientAttrib();
-  mesa.glBindFramebuffer(GL_READ_FRAMEBUFFER, GLuint(former));
+  int source = GetInteger(GL_READ_BUFFER);
+  mesa.glReadBuffer(GL_COLOR_ATTACHMENT0);
+  mesa.glReadPixels(area.left, context->height - area.bottom, area.Width(), area.Height(), GL_BGRA,
+                    GL_UNSIGNED_INT_8_8_8_8_REV, pixels);
+  mesa.glReadBuffer(GLenum(source));
+  mesa.glBindBuffer(GL_PIXEL_PACK_BUFFER, GLuint(buffer));
+  mesa.glBindFramebuffer(GL_READ_FRAMEBUFFER, GLuint(framebuffer));
+}
+
+void CopyPicture(PixelSource *source, const Area &area, uint32_t *pixels, size_t pitch) {
+  GLContext *context = static_cast<GLPicture *>(source)->context;
+  if (Use use(context); use) Read(context, area, pixels, pitch);
 }
 
 // The window that fills the screen hides it: the picture goes there.
 RastPort *FrontPort(ScreenRecord *screen) {
   for (WindowRecord *window : screen->windows) {
-    if (!window->system && window->Width >= screen->Width && window->Height >= screen->Height) return window->RPort;
+    const Area inner = window->Inner();
+    if (!window->system && inner.Width() >= screen->Width && inner.Height() >= screen->Height) return window->RPort;
   }
   return &screen->RastPort;
 }
 
 void ShowOnScreen(GLContext *context) {
-  BitMap *picture = AllocBitMap(uint32_t(context->width), uint32_t(context->height), 32, 0, nullptr);
-  if (!picture) return;
-  Read(context, picture);
   if (context->synchronised) WaitTOF();
-  Forbid();
-  BltBitMapRastPort(picture, 0, 0, FrontPort(context->screen), 0, 0, context->width, context->height, 0xC0);
-  Permit();
-  FreeBitMap(picture);
+  Change change;
+  const RastPort *port = FrontPort(context->screen);
+  const Area area = Intersect(Whole(port->BitMap), {0, 0, context->width, context->height});
+  Read(context, area, port->BitMap->Pixels, port->BitMap->BytesPerRow);
+  auto *surface = static_cast<Surface *>(port->Layer);
+  surface->changed(surface, area);
+  ++screen_swaps;
 }
 }  // namespace
 
@@ -366,6 +424,7 @@ GLContext *GLInit() {
   OSMesaContext made = mesa.OSMesaCreateContextAttribs(attributes, nullptr);
   if (!made) return nullptr;
   auto *context = new GLContext{.mesa = made};
+  context->picture = {{CopyPicture}, context};
   bool usable = false;
   if (Use use(context); use) {
     Describe(context);
@@ -390,7 +449,7 @@ bool GLAInitializeContext(GLContext *context, const TagItem *tags) {
   if (!use || Fails("GLAInitializeContext")) return false;
   GLADestroyContext(context);
   for (; tags->tag != TAG_DONE; ++tags) {
-    if (tags->tag == GLA_BitMap) context->bitmap = reinterpret_cast<const BitMap *>(tags->data);
+    if (tags->tag == GLA_BitMap) context->bitmap = reinterpret_cast<BitMap *>(tags->data);
     if (tags->tag == GLA_Screen) context->screen = Record(reinterpret_cast<Screen *>(tags->data));
   }
   int width = context->bitmap ? context->bitmap->Width : context->screen ? int(context->screen->Width) : 0;
@@ -403,6 +462,7 @@ bool GLAInitializeContext(GLContext *context, const TagItem *tags) {
 }
 
 void GLADestroyContext(GLContext *context) {
+  if (context->bitmap) context->bitmap->Source = nullptr;
   context->bitmap = nullptr;
   context->screen = nullptr;
 }
@@ -412,7 +472,8 @@ void GLASetSync(GLContext *context, bool on) { context->synchronised = on; }
 void GLASwapBuffers(GLContext *context) {
   Use use(context);
   if (!use) return;
-  if (context->bitmap) Read(context, context->bitmap);
+  mesa.glFinish();  // so that nobody waits for it while pixels are copied
+  if (context->bitmap) context->bitmap->Source = &context->picture;
   if (context->screen) ShowOnScreen(context);
 }
 
@@ -441,6 +502,7 @@ void LimitOpenGL(const OpenGLLimits &wanted) {
   limits = {wanted.version ? wanted.version : "", wanted.hidden_extensions, wanted.texture_units};
 }
 int CountDraws() { return draws; }
+int CountScreenSwaps() { return screen_swaps; }
 }  // namespace morphos
 
 #else  // no OpenGL to stand on
@@ -460,5 +522,6 @@ GLFunction *GLGetProcAddress(GLContext **, const char *) { return nullptr; }
 bool GLUse(GLContext *context) { return !context; }
 void LimitOpenGL(const OpenGLLimits &) {}
 int CountDraws() { return 0; }
+int CountScreenSwaps() { return 0; }
 }  // namespace morphos
 #endif

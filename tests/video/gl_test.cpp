@@ -38,6 +38,12 @@ TEST_F(TinyGL, DrawsIntoBitmapsOfAnySize) {
   ASSERT_TRUE(GLUse(context));
   for (uint32_t size : {40u, 200u, 7u}) {
     BitMap *bitmap = AllocBitMap(size, size / 2, 32, BMF_CLEAR, nullptr);
+    BitMap *copy = AllocBitMap(size + 1, size, 32, BMF_CLEAR, nullptr);
+    RastPort port;
+    InitRastPort(&port);
+    port.BitMap = copy;
+    auto pixel = [=](uint32_t x, uint32_t y) { return copy->Pixels[y * (copy->BytesPerRow / 4) + x]; };
+    auto show = [&] { BltBitMapRastPort(bitmap, 0, 0, &port, 1, 2, int(size), int(size), 0xC0); };
     ASSERT_TRUE(DrawInto(bitmap));
     GLClearColor(context, 1, 0.2f, 0, 1);
     GLClear(context, kColorBits);
@@ -46,14 +52,26 @@ TEST_F(TinyGL, DrawsIntoBitmapsOfAnySize) {
     GLClearColor(context, 0, 0, 1, 1);
     GLClear(context, kColorBits);
     Find<void(uint32_t)>("glDisable")(kScissorTest);
-    EXPECT_EQ(bitmap->Pixels[0], 0u) << "shown before the swap";
+    show();
+    EXPECT_EQ(pixel(1, 2), 0u) << "shown before the swap";
+    // What the program wants for its own pixels doesn't matter.
+    Find<void(uint32_t, float)>("glPixelTransferf")(0xD14, 0);  // GL_RED_SCALE
+    Find<void(uint32_t)>("glReadBuffer")(0);
     GLASwapBuffers(context);
-    EXPECT_EQ(bitmap->Pixels[0], 0xFFFF3300);
-    const uint32_t *last = bitmap->Pixels + (size / 2 - 1) * (bitmap->BytesPerRow / 4);
-    EXPECT_EQ(last[1], 0xFF0000FF);
-    EXPECT_EQ(last[2], 0xFFFF3300);
+    show();
+    Find<void(uint32_t, float)>("glPixelTransferf")(0xD14, 1);
+    const uint32_t last = 2 + size / 2 - 1;
+    EXPECT_EQ(pixel(1, 2), 0xFFFF3300);
+    EXPECT_EQ(pixel(size, last - 1), 0xFFFF3300);
+    EXPECT_EQ(pixel(2, last), 0xFF0000FF);
+    EXPECT_EQ(pixel(3, last), 0xFFFF3300);
+    EXPECT_EQ(pixel(0, 2) | pixel(1, 1) | pixel(1, last + 1), 0u) << "beside the picture";
+    BltBitMapRastPort(bitmap, 1, int(size / 2) - 1, &port, 0, 0, 2, 1, 0xC0);
+    EXPECT_EQ(pixel(0, 0), 0xFF0000FF) << "a part of it";
+    EXPECT_EQ(pixel(1, 0), 0xFFFF3300);
     GLADestroyContext(context);
     FreeBitMap(bitmap);
+    FreeBitMap(copy);
   }
   GLUse(nullptr);
 }

@@ -1,6 +1,7 @@
 // OpenGL in windows, as applications use it. Machines without one skip what needs it.
 #include <control.h>
 #include <control_intuition.h>
+#include <control_tinygl.h>
 #include <gtest/gtest.h>
 #include <vyr3/vyr3.h>
 
@@ -11,7 +12,10 @@ namespace {
 class GLWindow : public testing::Test {
  protected:
   void SetUp() override { ASSERT_TRUE(VYR_Init(VYR_INIT_VIDEO)) << VYR_GetError(); }
-  void TearDown() override { VYR_Quit(); }
+  void TearDown() override {
+    VYR_Quit();
+    OfferHardware3D(false);
+  }
 
   void Open() {
     if (!VYR_GL_LoadLibrary(nullptr)) GTEST_SKIP() << VYR_GetError();
@@ -28,6 +32,22 @@ class GLWindow : public testing::Test {
   static void Clear(float r, float g, float b) {
     Find<void(float, float, float, float)>("glClearColor")(r, g, b, 1);
     Find<void(unsigned)>("glClear")(0x4000);
+  }
+  // Whether the window shows what is drawn now.
+  static bool Shows(VYR_Window *window, VYR_GLContext context, uint32_t color) {
+    if (!VYR_GL_MakeCurrent(window, context)) return false;
+    Clear(float(color >> 16 & 255) / 255, float(color >> 8 & 255) / 255, float(color & 255) / 255);
+    int w, h;
+    VYR_GetWindowSizeInPixels(window, &w, &h);
+    const int before = Count(color);
+    return VYR_GL_SwapWindow(window) && Count(color) - before == w * h;
+  }
+  // Milliseconds that so many swaps take.
+  static uint64_t TimeSwaps(VYR_Window *window, int count) {
+    VYR_GL_SwapWindow(window);
+    const uint64_t start = VYR_GetTicks();
+    while (count--) VYR_GL_SwapWindow(window);
+    return VYR_GetTicks() - start;
   }
   static int Count(uint32_t color) {
     const Picture picture = TakePicture();
@@ -112,4 +132,120 @@ TEST_F(GLWindow, ContextsAreCurrentOnOneThread) {
   }).join();
   VYR_DestroyWindow(other);  // takes its context along
   EXPECT_FALSE(VYR_GL_GetCurrentContext());
+}
+
+TEST_F(GLWindow, ShowsTheContextThatWasMadeCurrentInIt) {
+  Open();
+  if (IsSkipped()) return;
+  VYR_Window *other = VYR_CreateWindow("Other", 60, 40, VYR_WINDOW_OPENGL);
+  VYR_SetWindowPosition(window, 0, 100);
+  VYR_SetWindowPosition(other, 300, 100);
+  EXPECT_TRUE(Shows(window, context, 0xFFFF0000));
+  EXPECT_TRUE(Shows(other, context, 0xFF00FF00)) << VYR_GetError();
+  VYR_GLContext second = VYR_GL_CreateContext(window);
+  EXPECT_TRUE(Shows(window, second, 0xFF0000FF));
+  EXPECT_TRUE(Shows(window, context, 0xFFFFFF00));
+  EXPECT_TRUE(VYR_GL_DestroyContext(second)) << "shown nowhere";
+  EXPECT_FALSE(VYR_GL_DestroyContext(second));
+  VYR_DestroyWindow(window);  // takes its context along
+  EXPECT_FALSE(VYR_GL_MakeCurrent(other, context));
+  EXPECT_STREQ(VYR_GetError(), "The OpenGL context doesn't exist any more");
+}
+
+TEST_F(GLWindow, KeepsItsContextWhenANewOneFails) {
+  Open();
+  if (IsSkipped()) return;
+  FailCalls("AllocBitMap");
+  EXPECT_FALSE(VYR_GL_CreateContext(window));
+  StopFailures();
+  EXPECT_EQ(VYR_GL_GetCurrentContext(), context);
+  EXPECT_TRUE(VYR_GL_SwapWindow(window));  // has to make a new bitmap
+  EXPECT_TRUE(Shows(window, context, 0xFFFF0000));
+}
+
+TEST_F(GLWindow, SurvivesAnUnloadTooMany) {
+  Open();
+  if (IsSkipped()) return;
+  for (int i = 0; i < 3; ++i) VYR_GL_UnloadLibrary();
+  EXPECT_FALSE(VYR_GL_SwapWindow(window));
+  EXPECT_FALSE(VYR_GL_DestroyContext(context));
+  VYR_DestroyWindow(window);
+}
+
+// A loader that let go of its context once stopped the pictures of the other threads.
+TEST_F(GLWindow, IsNotDisturbedByOtherThreads) {
+  Open();
+  if (IsSkipped()) return;
+  VYR_Window *hidden = VYR_CreateWindow("Loader", 60, 40, VYR_WINDOW_OPENGL | VYR_WINDOW_HIDDEN);
+  VYR_GLContext loader = VYR_GL_CreateContext(hidden);
+  ASSERT_TRUE(VYR_GL_MakeCurrent(window, context));
+  for (bool lets_go : {true, false}) {
+    std::thread([&] {
+      EXPECT_TRUE(VYR_GL_MakeCurrent(lets_go ? hidden : window, loader)) << VYR_GetError();
+      if (lets_go) VYR_GL_MakeCurrent(nullptr, nullptr);
+      VYR_CleanupTLS();
+    }).join();
+    EXPECT_TRUE(Shows(window, context, lets_go ? 0xFFFF0000 : 0xFF00FF00)) << VYR_GetError();
+  }
+  std::thread([&] {
+    EXPECT_TRUE(VYR_GL_MakeCurrent(hidden, loader));
+    VYR_CleanupTLS();
+  }).join();
+  VYR_DestroyWindow(hidden);
+  EXPECT_EQ(VYR_GL_GetCurrentContext(), context);
+  EXPECT_TRUE(Shows(window, context, 0xFF0000FF)) << VYR_GetError();
+}
+
+TEST_F(GLWindow, SwapsWaitForAsManyPicturesAsAsked) {
+  Open();
+  if (IsSkipped()) return;
+  EXPECT_TRUE(VYR_GL_SetSwapInterval(3));
+  EXPECT_GE(TimeSwaps(window, 5), 3u * 5 * 1000 / 60 - 5);
+}
+
+TEST_F(GLWindow, FillsAFullScreenItselfWhereHardwareDraws) {
+  VYR_Quit();
+  OfferHardware3D(true);
+  ASSERT_TRUE(VYR_Init(VYR_INIT_VIDEO));
+  Open();
+  if (IsSkipped()) return;
+  int count;
+  VYR_DisplayMode **modes = VYR_GetFullscreenDisplayModes(VYR_GetPrimaryDisplay(), &count);
+  ASSERT_GT(count, 2);
+  VYR_HideCursor();
+  VYR_SetWindowFullscreenMode(window, modes[0]);
+  VYR_SetWindowFullscreen(window, true);
+  for (int i = 0; i < count; ++i) {
+    VYR_SetWindowFullscreenMode(window, modes[i]);
+    VYR_SyncWindow(window);
+    MoveMouseBy(1, 0);
+    VYR_PumpEvents();
+    EXPECT_EQ(TakePicture().width, modes[i]->w);
+    EXPECT_TRUE(Shows(window, context, 0xFFFF0000)) << modes[i]->w << " x " << modes[i]->h;
+    const int before = CountScreenSwaps();
+    EXPECT_TRUE(Shows(window, context, 0xFF00FFFF));
+    EXPECT_EQ(CountScreenSwaps(), before + 1);
+  }
+  EXPECT_TRUE(VYR_GL_SetSwapInterval(3));
+  EXPECT_GE(TimeSwaps(window, 5), 3u * 5 * 1000 / 60 - 5);
+  EXPECT_TRUE(VYR_GL_SetSwapInterval(0));
+  const int screen_swaps = CountScreenSwaps();
+  // A smaller window there has a bitmap again, and so has this one on the desktop.
+  VYR_Window *other = VYR_CreateWindow("Other", 60, 40, VYR_WINDOW_OPENGL);
+  EXPECT_TRUE(Shows(other, VYR_GL_CreateContext(other), 0xFF00FF00));
+  VYR_DestroyWindow(other);
+  VYR_SetWindowFullscreen(window, false);
+  VYR_SyncWindow(window);
+  EXPECT_TRUE(Shows(window, context, 0xFF0000FF));
+  // When the screen is refused, too.
+  VYR_SetWindowFullscreenMode(window, modes[1]);
+  FailCalls("GLAInitializeContext");
+  VYR_SetWindowFullscreen(window, true);
+  VYR_SyncWindow(window);
+  MoveMouseBy(1, 0);
+  VYR_PumpEvents();
+  EXPECT_TRUE(Shows(window, context, 0xFFFFFF00));
+  EXPECT_EQ(CountScreenSwaps(), screen_swaps);
+  StopFailures();
+  VYR_FreeMemory(modes);
 }

@@ -79,7 +79,7 @@ int VYR_GetObjects(VYR_ObjectType type, void **objects, int capacity) {
 static const char *TypeName(uintptr_t type) {
   constexpr const char *names[] = {"VYR_Window",      "VYR_Renderer", "VYR_Texture", "VYR_Joystick",
                                    "VYR_Gamepad",     "VYR_Haptic",   "VYR_Sensor",  "hidapi device",
-                                   "hidapi joystick", "thread",       "VYR_Tray"};
+                                   "hidapi joystick", "thread",       "VYR_Tray",    "VYR_GLContext"};
   return type - 1 < std::size(names) ? names[type - 1] : "unknown object";
 }
 

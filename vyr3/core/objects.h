@@ -17,6 +17,7 @@ enum VYR_ObjectType : uint32_t {
   VYR_OBJECT_HIDAPI_JOYSTICK,
   VYR_OBJECT_THREAD,
   VYR_OBJECT_TRAY,
+  VYR_OBJECT_GL_CONTEXT,
 };
 
 bool VYR_SetObjectValid(const void *object, VYR_ObjectType type, bool valid);

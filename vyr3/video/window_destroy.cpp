@@ -34,7 +34,7 @@ static void LoseFocus(const WindowRef &ref) {
 
 static void DestroyInDriver(VYR_VideoDevice *device, VYR_Window *window) {
   if (device->set_window_modal && window->flags & VYR_WINDOW_MODAL) device->set_window_modal(device, window, false);
-  if (window->flags & VYR_WINDOW_OPENGL && device->current_gl_window == window) VYR_GL_MakeCurrent(window, nullptr);
+  if (window->flags & VYR_WINDOW_OPENGL && VYR_GL_GetCurrentWindow() == window) VYR_GL_MakeCurrent(window, nullptr);
   if (device->destroy_window) device->destroy_window(device, window);
   UnloadGraphics(window->flags);
 }

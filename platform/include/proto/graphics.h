@@ -15,6 +15,7 @@ struct BitMap {
   uint16_t Width, Rows;
   uint8_t Depth;
   uint32_t *Pixels;
+  void *Source;  // the system's; null for a bitmap that has its pixels itself
 };
 enum : uint32_t {
   BMF_CLEAR = 0x01,

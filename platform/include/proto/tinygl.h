@@ -22,7 +22,8 @@ void GLClose(GLContext *context);
 bool GLAInitializeContext(GLContext *context, const TagItem *tags);  // false: it can't draw there
 void GLADestroyContext(GLContext *context);    // lets go of where it draws; the context itself stays
 void GLASetSync(GLContext *context, bool on);  // on a screen: each swap waits for the display
-void GLASwapBuffers(GLContext *context);       // what is drawn so far appears in the bitmap or on the screen
+// What is drawn so far appears on the screen, or can be copied from the bitmap until the context draws again.
+void GLASwapBuffers(GLContext *context);
 
 // Calls of OpenGL on this context, current or not.
 void GLClearColor(GLContext *context, float red, float green, float blue, float alpha);

@@ -1,10 +1,12 @@
 // OpenGL contexts of tinygl.library. In a window they draw into a bitmap that each swap copies; a full screen of one's
 // own, with hardware that draws, they fill themselves. The thread that started video, but for the current context.
 #include <proto/tinygl.h>
+#include <vyr3/opengl.h>
 
 #include <algorithm>
 
 #include "base/errors.h"
+#include "core/objects.h"
 #include "frame/opener.h"
 #include "morphos_p.h"
 #include "system/resources_p.h"
@@ -12,24 +14,35 @@
 namespace {
 struct GLState {
   Library *base = nullptr;
-  GLContext *current = nullptr;  // made current last
+  GLContext *current = nullptr;  // made current last, by any thread
   int interval = 0;
 };
 PerOpener<GLState> state;
 
-// For the application's own calls, and those of this task.
-bool Publish() {
+// For the application's own calls.
+void Publish() {
   const GLLinkage &linkage = resources->gl;
   if (linkage.tinygl) *linkage.tinygl = state->base;
   if (linkage.context) *linkage.context = state->current;
-  return GLUse(state->current);
+}
+
+// On the calling thread; false when another one uses the context.
+bool Use(GLContext *context) {
+  if (!GLUse(context)) return false;
+  state->current = context;
+  Publish();
+  return true;
 }
 
 void CloseLibraryAndPublish() {
-  GLUse(nullptr);
+  Use(nullptr);
   CloseLibrary(state->base);
   state->base = nullptr;
   Publish();
+}
+
+bool Exists(const void *context) {
+  return VYR_ObjectValid(context, VYR_OBJECT_GL_CONTEXT) || VYR_SetError("The OpenGL context doesn't exist any more");
 }
 
 // The interface that the program was made for.
@@ -100,9 +113,21 @@ bool BindToBitMap(VYR_VideoDevice *device, VYR_Window *window) {
   return false;
 }
 
+void ReleaseWindowOf(const VYR_VideoDevice *device, const GLContext *context) {
+  for (VYR_Window *window = device->windows; window; window = window->next) {
+    MOS_WindowData *data = DriverData(window);
+    if (!data || data->glcontext != context) continue;
+    MOS_TRACE("Found TinyGL context 0x%08lx, clearing window binding", long(context));
+    MOS_GL_DetachWindowContext(window);
+    data->glcontext = nullptr;
+  }
+}
+
+// Shows in the window, and in no other one, what the context draws.
 bool MOS_GL_InitContext(VYR_VideoDevice *device, VYR_Window *window, GLContext *context) {
   MOS_TRACE("context 0x%08lx", long(context));
   if (DriverData(window)->glcontext) MOS_GL_DetachWindowContext(window);
+  ReleaseWindowOf(device, context);
   DriverData(window)->glcontext = context;
   return BindToScreen(device, window) || BindToBitMap(device, window);
 }
@@ -119,9 +144,11 @@ bool MOS_GL_LoadLibrary(VYR_VideoDevice *, const char *) {
   return VYR_SetError("Failed to open tinygl.library 53.10+");
 }
 
-void MOS_GL_UnloadLibrary(VYR_VideoDevice *) {
+void MOS_GL_UnloadLibrary(VYR_VideoDevice *device) {
   MOS_TRACE_ENTRY();
-  if (state->base) CloseLibraryAndPublish();
+  if (!state->base) return;
+  for (void *left; VYR_GetObjects(VYR_OBJECT_GL_CONTEXT, &left, 1);) MOS_GL_DestroyContext(device, left);
+  CloseLibraryAndPublish();
 }
 
 VYR_FunctionPointer MOS_GL_GetProcAddress(VYR_VideoDevice *, const char *name) {
@@ -135,15 +162,16 @@ VYR_GLContext MOS_GL_CreateContext(VYR_VideoDevice *device, VYR_Window *window) 
   MOS_WindowData *data = DriverData(window);
   GLContext *context = state->base && data ? GLInit() : nullptr;
   if (!context) return VYR_SetError("Couldn't create TinyGL context"), nullptr;
-  state->current = context;
-  Publish();
+  GLContext *former = data->glcontext;
+  Use(context);
   const int level = ChooseLevel();
   if (level == 1) GLSetFirstInterface(context, 0);
   if (level > 1) GLSetInterface(context, level);
-  if (!MOS_GL_InitContext(device, window, context)) {
+  if (!VYR_SetObjectValid(context, VYR_OBJECT_GL_CONTEXT, true) || !MOS_GL_InitContext(device, window, context)) {
     MOS_TRACE("FAILED 0x%08lx, data->__tglContext=0x%08lx", long(context), long(data->glcontext));
-    data->glcontext = state->current = nullptr;
-    Publish();
+    data->glcontext = former;  // the next swap binds it again
+    Use(static_cast<GLContext *>(VYR_GL_GetCurrentContext()));
+    VYR_SetObjectValid(context, VYR_OBJECT_GL_CONTEXT, false);
     GLClose(context);
     return VYR_SetError("Couldn't initialize TinyGL context"), nullptr;
   }
@@ -156,13 +184,15 @@ VYR_GLContext MOS_GL_CreateContext(VYR_VideoDevice *device, VYR_Window *window) 
   return context;
 }
 
-bool MOS_GL_MakeCurrent(VYR_VideoDevice *, VYR_Window *, VYR_GLContext context) {
-  GLContext *former = state->current;
-  state->current = static_cast<GLContext *>(context);
-  if (Publish()) return true;
-  state->current = former;
-  Publish();
-  return VYR_SetError("The OpenGL context is current on another thread");
+// Other threads, which prepare something, don't take a window from the one that draws it.
+bool MOS_GL_MakeCurrent(VYR_VideoDevice *device, VYR_Window *window, VYR_GLContext wanted) {
+  auto *context = static_cast<GLContext *>(wanted);
+  if (context && !Exists(context)) return false;
+  if (!Use(context)) return VYR_SetError("The OpenGL context is current on another thread");
+  const MOS_WindowData *data = context ? DriverData(window) : nullptr;
+  if (data && data->glcontext != context && FindTask(nullptr) == DriverData(device)->owner_task)
+    MOS_GL_InitContext(device, window, context);
+  return true;
 }
 
 bool MOS_GL_SetSwapInterval(VYR_VideoDevice *device, int interval) {
@@ -183,8 +213,10 @@ bool MOS_GL_GetSwapInterval(VYR_VideoDevice *, int *interval) {
 
 // Waits until as many pictures were shown as the application wants, and copies then, so that nothing tears.
 static void CopyToWindow(const MOS_WindowData *data, const VYR_Window *window) {
-  for (int i = 1; i < state->interval; ++i) WaitTOF();
-  if (state->interval > 0) WaitBOVP(&data->win->screen->ViewPort);
+  for (int i = 0; i < state->interval; ++i) {
+    if (i) WaitTOF();  // the next picture begins
+    WaitBOVP(&data->win->screen->ViewPort);
+  }
   const VYR_Rect inner = InnerBox(data->win);
   const int w = std::min({window->w, inner.w, int(data->gl_bitmap->Width)});
   const int h = std::min({window->h, inner.h, int(data->gl_bitmap->Rows)});
@@ -193,8 +225,12 @@ static void CopyToWindow(const MOS_WindowData *data, const VYR_Window *window) {
 
 bool MOS_GL_SwapWindow(VYR_VideoDevice *device, VYR_Window *window) {
   const MOS_WindowData *data = DriverData(window);
-  if (!data || !data->win || !data->glcontext || !state->current) return false;
+  if (!data || !data->win) return VYR_SetError("The window isn't open");
+  if (!data->glcontext || data->glcontext != VYR_GL_GetCurrentContext())
+    return VYR_SetError("The window shows another OpenGL context");
   if (!data->gl_screen && !data->gl_bitmap) return MOS_GL_InitContext(device, window, data->glcontext);
+  if (data->gl_screen)
+    for (int i = 1; i < state->interval; ++i) WaitTOF();  // the swap itself waits for the last one
   GLASwapBuffers(data->glcontext);
   if (data->gl_bitmap) CopyToWindow(data, window);
   return MOS_GL_ContextFitsWindow(DriverData(device), window) == data->gl_screen ||
@@ -204,17 +240,9 @@ bool MOS_GL_SwapWindow(VYR_VideoDevice *device, VYR_Window *window) {
 bool MOS_GL_DestroyContext(VYR_VideoDevice *device, VYR_GLContext doomed) {
   auto *context = static_cast<GLContext *>(doomed);
   MOS_TRACE("context 0x%08lx", long(context));
-  if (!state->base || !context) return false;
-  bool found = false;
-  for (VYR_Window *window = device->windows; window; window = window->next) {
-    MOS_WindowData *data = DriverData(window);
-    if (!data || data->glcontext != context) continue;
-    MOS_TRACE("Found TinyGL context 0x%08lx, clearing window binding", long(context));
-    MOS_GL_DetachWindowContext(window);
-    data->glcontext = nullptr;
-    found = true;
-  }
-  if (!found) return MOS_TRACE("GL context doesn't seem to have window binding\n"), false;
+  if (!Exists(context)) return false;
+  VYR_SetObjectValid(context, VYR_OBJECT_GL_CONTEXT, false);
+  ReleaseWindowOf(device, context);
   if (state->current == context) state->current = nullptr;
   Publish();
   GLClose(context);
