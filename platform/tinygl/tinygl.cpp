@@ -9,6 +9,7 @@
 #include <GL/osmesa.h>
 #include <GL/glext.h>
 #include <dlfcn.h>
+#include <malloc.h>
 
 #include <algorithm>
 #include <atomic>
@@ -100,6 +101,9 @@ bool Load() {
   FOR_EACH_FUNCTION(FIND)
 #undef FIND
   if (whole) object = found;
+  // Mesa takes and frees memory for every drawing. If Linux got it back each time, that would be ten times slower.
+  mallopt(M_MMAP_THRESHOLD, 32 << 20);
+  mallopt(M_TRIM_THRESHOLD, 64 << 20);
   return whole;
 }
 

@@ -428,6 +428,19 @@ TEST(Drawing, AreasOfEverySizeBlendAlike) {
 }
 
 // What waits in the queue is drawn as the texture was when it was asked for.
+// Before the start of the texture, its first column was once drawn twice, and all others lay beside their places.
+TEST(Drawing, RepeatedTexturesHaveNoSeam) {
+  Canvas canvas(16, 1);
+  const uint32_t columns[] = {1, 2, 3, 4};
+  VYR_Texture *texture = VYR_CreateTexture(canvas.renderer, VYR_PIXELFORMAT_XRGB8888, VYR_TEXTUREACCESS_STATIC, 4, 1);
+  ASSERT_TRUE(VYR_UpdateTexture(texture, nullptr, columns, 16)) << VYR_GetError();
+  const VYR_Vertex corners[] = {
+      {{0, 0}, {1, 1, 1, 1}, {-1, 0}}, {{16, 0}, {1, 1, 1, 1}, {1, 0}}, {{0, 2}, {1, 1, 1, 1}, {-1, 2}}};
+  ASSERT_TRUE(VYR_RenderGeometry(canvas.renderer, texture, corners, 3, nullptr, 0)) << VYR_GetError();
+  VYR_DestroyTexture(texture);
+  for (int x = 0; x < 12; ++x) EXPECT_EQ(canvas.Pixel(x, 0), columns[x / 2 % 4]) << x;
+}
+
 TEST(Drawing, WaitingCommandsSeeTheOldTexture) {
   Canvas canvas(8, 2);
   VYR_Texture *texture =

@@ -87,6 +87,50 @@ TEST_F(OpenGL, DrawsVideoAndPalettes) {
   }
 }
 
+// Tiles that OpenGL can repeat itself, or not; a large world that is scrolled by its viewport; rows from the last to
+// the first; a scale that turns the clip rectangle inside out; and white up to the edges of what is enlarged.
+static void DrawWorld(VYR_Renderer *renderer) {
+  VYR_SetRenderDrawColor(renderer, 24, 28, 36, 255);
+  VYR_RenderClear(renderer);
+  uint32_t pixels[32 * 32];
+  for (uint32_t i = 0; i < 32 * 32; ++i) pixels[i] = 0xFF000000 | i % 32 * 8 << 16 | i / 32 * 8 << 8;
+  VYR_Texture *tile = VYR_CreateTexture(renderer, VYR_PIXELFORMAT_ARGB8888, VYR_TEXTUREACCESS_STATIC, 32, 32);
+  EXPECT_TRUE(VYR_UpdateTexture(tile, nullptr, pixels + 31 * 32, -32 * 4)) << VYR_GetError();
+  const VYR_FRect area = {10, 10, 200, 100}, far = {30100, 20050, 100, 100};
+  VYR_RenderTextureTiled(renderer, tile, nullptr, 1, &area);
+  const VYR_Rect world = {-30000, -20000, 60000, 40000}, clip = {0, 0, 9, 9};
+  VYR_SetRenderViewport(renderer, &world);
+  VYR_RenderTexture(renderer, tile, nullptr, &far);
+  VYR_SetRenderViewport(renderer, nullptr);
+  VYR_SetRenderClipRect(renderer, &clip);
+  VYR_SetRenderScale(renderer, -1, -1);
+  VYR_RenderTexture(renderer, tile, nullptr, nullptr);
+  VYR_SetRenderScale(renderer, 1, 1);
+  VYR_SetRenderClipRect(renderer, nullptr);
+  VYR_DestroyTexture(tile);
+  VYR_Texture *white = VYR_CreateTexture(renderer, VYR_PIXELFORMAT_ARGB8888, VYR_TEXTUREACCESS_STATIC, 5, 5);
+  std::fill_n(pixels, 25, UINT32_MAX);
+  EXPECT_TRUE(VYR_UpdateTexture(white, nullptr, pixels, 20)) << VYR_GetError();
+  const VYR_FRect corner = {220, 0, 100, 100};
+  VYR_RenderTexture(renderer, white, nullptr, &corner);
+  VYR_DestroyTexture(white);
+}
+
+TEST_F(OpenGL, DrawsALargeWorld) {
+  Canvas canvas(320, 200);
+  DrawWorld(canvas.renderer);
+  for (const Variant &variant : kVariants) {
+    ASSERT_NO_FATAL_FAILURE(Open(variant.limits)) << variant.name;
+    VYR_ClearError();
+    DrawWorld(renderer_);
+    VYR_Surface *picture = Read();
+    EXPECT_EQ(Canvas::ColorAt(picture, 319, 50) & Canvas::ColorAt(picture, 270, 99), 0xFFFFFFu) << variant.name;
+    EXPECT_LT(CountDifferentPixels(picture, canvas.surface, 24), kPixels / 50) << variant.name;
+    EXPECT_STREQ(VYR_GetError(), "") << variant.name;
+    VYR_DestroySurface(picture);
+  }
+}
+
 // The window is made anew, and its context with it.
 TEST_F(OpenGL, SurvivesItsWindow) {
   ASSERT_NO_FATAL_FAILURE(Open());

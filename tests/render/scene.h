@@ -189,13 +189,17 @@ inline VYR_Texture *CreateFrame(VYR_Renderer *renderer, VYR_PixelFormat format, 
   return texture;
 }
 
-// Rings in 16 colours, one of them transparent. Draws them as they are, and enlarged in each way.
-inline void DrawRings(VYR_Renderer *renderer, VYR_Palette *palette, float y) {
+// Rings in 16 colours, one of them transparent.
+inline VYR_Texture *CreateRings(VYR_Renderer *renderer, VYR_Palette *palette) {
   VYR_Texture *rings = VYR_CreateTexture(renderer, VYR_PIXELFORMAT_INDEX8, VYR_TEXTUREACCESS_STATIC, 24, 20);
   uint8_t indexes[24 * 20];
   for (int i = 0; i < 24 * 20; ++i) indexes[i] = uint8_t(std::hypot(i % 24 - 11.5, i / 24 - 9.5));
   EXPECT_TRUE(VYR_SetTexturePalette(rings, palette)) << VYR_GetError();
   EXPECT_TRUE(VYR_UpdateTexture(rings, nullptr, indexes, 24)) << VYR_GetError();
+  return rings;
+}
+// As they are, and enlarged in each way.
+inline void DrawRings(VYR_Renderer *renderer, VYR_Texture *rings, float y) {
   VYR_FRect place = {4, y, 24, 20};
   VYR_SetTextureScaleMode(rings, VYR_SCALEMODE_NEAREST);
   VYR_RenderTexture(renderer, rings, nullptr, &place);
@@ -204,7 +208,6 @@ inline void DrawRings(VYR_Renderer *renderer, VYR_Palette *palette, float y) {
   VYR_SetTextureScaleMode(rings, VYR_SCALEMODE_LINEAR);
   place.x = 120;
   VYR_RenderTexture(renderer, rings, nullptr, &place);
-  VYR_DestroyTexture(rings);
 }
 
 // A second picture, for drivers with formats of their own: video in planes and in pairs, and indexed textures.
@@ -221,14 +224,16 @@ inline void DrawVideoAndPalettes(VYR_Renderer *renderer) {
     x += 79;
   }
   VYR_Palette *palette = VYR_CreatePalette(16);
+  VYR_Texture *rings = CreateRings(renderer, palette);
   VYR_Color colors[16];
-  for (int round = 0; round < 2; ++round) {  // the second time in other colours
+  for (int round = 0; round < 2; ++round) {  // the second time in other colours, which the first keeps its own from
     for (int i = 0; i < 16; ++i)
       colors[i] = {uint8_t(i * 16), uint8_t(round ? 40 : 240 - i * 16), uint8_t(round * 200),
                    uint8_t(i == 3 ? 0 : 255)};
     VYR_SetPaletteColors(palette, colors, 0, 16);
-    DrawRings(renderer, palette, float(60 + 70 * round));
+    DrawRings(renderer, rings, float(60 + 70 * round));
   }
+  VYR_DestroyTexture(rings);
   VYR_FlushRenderer(renderer);
   VYR_DestroyPalette(palette);
 }

@@ -208,7 +208,8 @@ VYR_Surface *VYR_RenderReadPixels(VYR_Renderer *renderer, const VYR_Rect *rect) 
   VYR_RunRenderCommandQueue(renderer);
   const RenderTexture *target = renderer->target;
   VYR_Rect area;
-  if (!GetVisibleViewport(renderer, &area) || (rect && !VYR_GetRectIntersection(rect, &area, &area))) {
+  if (!GetVisibleViewport(renderer, renderer->view->pixel_viewport, &area) ||
+      (rect && !VYR_GetRectIntersection(rect, &area, &area))) {
     return VYR_SetError("Can't read outside the current viewport"), nullptr;
   }
   VYR_Surface *surface = renderer->ops.render_read_pixels(renderer, &area);

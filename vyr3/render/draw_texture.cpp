@@ -89,13 +89,16 @@ struct Tiles {
   float rest;
 };
 
-bool IsPowerOfTwo(int number) { return number > 0 && !(number & (number - 1)); }
 }  // namespace
+
+bool CanRepeat(const VYR_Renderer *renderer, int size) {
+  if (renderer->texture_wrap_unsupported) return false;
+  return !renderer->npot_texture_wrap_unsupported || (size > 0 && !(size & (size - 1)));
+}
 
 static bool CanWrap(const VYR_Renderer *renderer, const RenderTexture *texture, const VYR_FRect &source) {
   return !renderer->tiles_by_copies && source.x == 0 && source.y == 0 && source.w == float(texture->w) &&
-         source.h == float(texture->h) &&
-         (!renderer->npot_texture_wrap_unsupported || (IsPowerOfTwo(texture->w) && IsPowerOfTwo(texture->h)));
+         source.h == float(texture->h) && CanRepeat(renderer, texture->w) && CanRepeat(renderer, texture->h);
 }
 
 bool VYR_RenderTextureTiled(VYR_Renderer *renderer, VYR_Texture *texture, const VYR_FRect *source_rect, float scale,
@@ -117,7 +120,7 @@ bool VYR_RenderTextureTiled(VYR_Renderer *renderer, VYR_Texture *texture, const 
     return QueueQuad(renderer, drawn, uv, corners, VYR_TEXTURE_ADDRESS_WRAP);
   }
   VYR_Rect visible;
-  if (!GetVisibleViewport(renderer, &visible)) return true;
+  if (!GetVisibleViewport(renderer, renderer->view->pixel_viewport, &visible)) return true;
   float left = float(visible.x - renderer->view->pixel_viewport.x) / pixels.x,
         right = left + float(visible.w) / pixels.x;
   float top = float(visible.y - renderer->view->pixel_viewport.y) / pixels.y,

@@ -158,7 +158,7 @@ class RectFinder {
 // An automatic mode wraps if a vertex lies outside the texture.
 static VYR_TextureAddressMode ChooseMode(const VYR_Renderer *renderer, VYR_TextureAddressMode mode, int size,
                                          const GeometryData &geometry, int axis) {
-  if (renderer->npot_texture_wrap_unsupported && (size < 1 || (size & (size - 1)))) return VYR_TEXTURE_ADDRESS_CLAMP;
+  if (!CanRepeat(renderer, size)) return VYR_TEXTURE_ADDRESS_CLAMP;
   if (mode != VYR_TEXTURE_ADDRESS_AUTO) return mode;
   for (int i = 0; i < geometry.num_vertices; ++i) {
     float place = geometry.Texel(i)[axis];

@@ -3,6 +3,8 @@
 #include <vyr3/mutex.h>
 #include <vyr3/render.h>
 
+#include <algorithm>
+
 #include "base/bytes.h"
 #include "base/errors.h"
 
@@ -173,6 +175,7 @@ struct VYR_Renderer {
   int num_texture_formats;
   // What the driver can do, for the core to choose the best way. All false: a usual driver of graphics hardware.
   bool npot_texture_wrap_unsupported;  // repeats only textures with sides that are powers of two
+  bool texture_wrap_unsupported;       // repeats none
   bool tiles_by_copies;                // many copies are better than one texture that repeats
   bool prefers_rects;                  // draws rectangles faster than triangles, and without seams
   bool has_own_lines;                  // good ones, whatever VYR_RENDER_LINE_METHOD says
@@ -298,6 +301,8 @@ bool QueueRotated(VYR_Renderer *renderer, RenderTexture *texture, const VYR_FRec
                   double angle, const VYR_FPoint &center, VYR_FlipMode flip);
 // The texture that the driver draws: this one or its companion, marked as in use. Null with an error.
 RenderTexture *PrepareTexture(VYR_Renderer *renderer, VYR_Texture *texture);
+// Whether the driver repeats textures with a side of this size.
+bool CanRepeat(const VYR_Renderer *renderer, int size);
 
 // Points and lines are drawn with squares the size of the view's unit, but never smaller than a pixel: where a unit is,
 // these points are in pixels of the output. points is null, with an error, if there is no memory.
@@ -328,8 +333,14 @@ void UpdateColorScale(VYR_Renderer *renderer);
 // The whole viewport, in the view's own units.
 VYR_FRect WholeViewport(const VYR_Renderer *renderer);
 
-// What of the viewport lies inside the output, in pixels of the output. False when nothing does.
-bool GetVisibleViewport(VYR_Renderer *renderer, VYR_Rect *area);
+// What lies far outside any output comes near enough to calculate with.
+inline int Bounded(int value) { return std::clamp(value, -(1 << 27), 1 << 27); }
+inline VYR_Rect Bounded(const VYR_Rect &rect) {
+  return {Bounded(rect.x), Bounded(rect.y), Bounded(rect.w), Bounded(rect.h)};
+}
+
+// What of a viewport lies inside the output, in pixels of the output. False when nothing does.
+bool GetVisibleViewport(VYR_Renderer *renderer, const VYR_Rect &viewport, VYR_Rect *area);
 
 // Views, after something they depend on has changed.
 void VYR_UpdatePixelViewport(VYR_RenderView *view);

@@ -104,17 +104,14 @@ VYR_FRect WholeViewport(const VYR_Renderer *renderer) {
           view.viewport.h >= 0 ? float(view.viewport.h) : Divide(float(view.pixel_h), view.current_scale.y)};
 }
 
-bool GetVisibleViewport(VYR_Renderer *renderer, VYR_Rect *area) {
-  VYR_Rect output = {};
+bool GetVisibleViewport(VYR_Renderer *renderer, const VYR_Rect &viewport, VYR_Rect *area) {
+  VYR_Rect output = {}, bounded = Bounded(viewport);
   const RenderTexture *target = renderer->target;
   if (target)
     output.w = target->w, output.h = target->h;
   else
     VYR_GetRenderOutputSize(renderer, &output.w, &output.h);
-  VYR_Rect viewport = renderer->view->pixel_viewport;
-  viewport.w = std::min(viewport.w, 1 << 29);  // sizes that rectangles are calculated with
-  viewport.h = std::min(viewport.h, 1 << 29);
-  return VYR_GetRectIntersection(&viewport, &output, area);
+  return VYR_GetRectIntersection(&bounded, &output, area);
 }
 
 bool RenderOperations::GetWindowOutputSize(VYR_Renderer *renderer, int *w, int *h) {

@@ -1,4 +1,5 @@
 // Runs the renderer's commands: only changes reach GL, and what follows each other alike is drawn at once.
+#include <algorithm>
 #include <cmath>
 
 #include "base/numbers.h"
@@ -103,14 +104,18 @@ static void SetArray(GL_RenderData *data, unsigned array, bool wanted, bool *ena
   *enabled = wanted;
 }
 
-static void SetViewport(GL_RenderData *data) {
+static void SetViewport(VYR_Renderer *renderer) {
+  GL_RenderData *data = GL_DataOf(renderer);
   GL_DrawState &state = data->state;
   const VYR_Rect &view = state.viewport;
+  VYR_Rect seen;  // all of it may be more than GL allows
+  if (!GetVisibleViewport(renderer, view, &seen)) seen = {};
+  const int left = seen.x - view.x, top = seen.y - view.y, bottom = top + seen.h;
   data->glMatrixMode(GL_PROJECTION);
   data->glLoadIdentity();
-  data->glViewport(view.x, state.target ? view.y : state.drawable_h - view.y - view.h, view.w, view.h);
   // Windows begin at their top, textures at their first row.
-  if (view.w && view.h) data->glOrtho(0, view.w, state.target ? 0 : view.h, state.target ? view.h : 0, 0, 1);
+  data->glViewport(seen.x, state.target ? seen.y : state.drawable_h - seen.y - seen.h, seen.w, seen.h);
+  if (seen.w) data->glOrtho(left, left + seen.w, state.target ? top : bottom, state.target ? bottom : top, 0, 1);
   data->glMatrixMode(GL_MODELVIEW);
   state.viewport_dirty = false;
 }
@@ -122,8 +127,8 @@ static void SetClip(GL_RenderData *data) {
   state.cliprect_enabled_dirty = false;
   if (!state.cliprect_enabled || !state.cliprect_dirty) return;
   const VYR_Rect &view = state.viewport, &clip = state.cliprect;
-  const int y = view.y + clip.y;
-  data->glScissor(view.x + clip.x, state.target ? y : state.drawable_h - y - clip.h, clip.w, clip.h);
+  const int y = view.y + clip.y, w = std::max(clip.w, 0), h = std::max(clip.h, 0);  // a scale may be negative
+  data->glScissor(view.x + clip.x, state.target ? y : state.drawable_h - y - h, w, h);
   state.cliprect_dirty = false;
 }
 
@@ -138,10 +143,12 @@ static void SetBlending(GL_RenderData *data, VYR_BlendMode mode) {
   data->glBlendEquation(Operation(parts.operation));
 }
 
-static void SetDrawState(GL_RenderData *data, const VYR_RenderCommand *command, GLShader shader, const float *params) {
+static void SetDrawState(VYR_Renderer *renderer, const VYR_RenderCommand *command, GLShader shader,
+                         const float *params) {
+  GL_RenderData *data = GL_DataOf(renderer);
   GL_DrawState &state = data->state;
   const bool textured = command->data.draw.texture;
-  if (state.viewport_dirty) SetViewport(data);
+  if (state.viewport_dirty) SetViewport(renderer);
   SetClip(data);
   SetBlending(data, command->data.draw.blend);
   if (data->shaders && (state.shader != shader || state.shader_params != params)) {
@@ -227,7 +234,7 @@ static bool PrepareTextures(VYR_Renderer *renderer, const VYR_RenderCommand *com
   const auto &draw = command->data.draw;
   RenderTexture *texture = draw.texture;
   GL_TextureData *made = GL_DataOf(texture);
-  const unsigned palette = made->shader == kPaletteShader && !look.shadow ? GL_NameOf(texture->palette) : 0;
+  const unsigned palette = made->shader == kPaletteShader && !look.shadow ? GL_DataOf(texture->palette)->name : 0;
   if (state.texture != texture || state.palette != palette) {
     BindPlanes(data, *made, palette, look.shadow);
     state.texture = texture;
@@ -286,10 +293,10 @@ static const VYR_RenderCommand *Draw(VYR_Renderer *renderer, const VYR_RenderCom
   const VYR_RenderCommand *last = strip ? command : Merge(command, &count);
   if (command->data.draw.texture) {
     const Look look = ChooseLook(renderer, command);
-    SetDrawState(data, command, look.shader, look.params);
+    SetDrawState(renderer, command, look.shader, look.params);
     if (!PrepareTextures(renderer, command, look)) return nullptr;
   } else {
-    SetDrawState(data, command, kSolidShader, nullptr);
+    SetDrawState(renderer, command, kSolidShader, nullptr);
   }
   const char *first = vertices + command->data.draw.first;
   const int stride = int(SizeOfVertex(command));
@@ -333,16 +340,17 @@ static void Clear(GL_RenderData *data, const VYR_FColor &color) {
 
 static void ChangeState(GL_RenderData *data, const VYR_RenderCommand *command) {
   GL_DrawState &state = data->state;
-  if (command->command == VYR_RENDER_COMMAND_SET_VIEWPORT && Differs(command->data.viewport.rect, state.viewport)) {
-    state.viewport = command->data.viewport.rect;
-    state.viewport_dirty = state.cliprect_dirty = true;
+  if (command->command == VYR_RENDER_COMMAND_SET_VIEWPORT) {
+    const VYR_Rect view = Bounded(command->data.viewport.rect);
+    if (Differs(view, state.viewport)) state.viewport_dirty = state.cliprect_dirty = true;
+    state.viewport = view;
   }
   if (command->command == VYR_RENDER_COMMAND_SET_CLIP_RECT) {
-    const auto &clip = command->data.cliprect;
-    if (clip.enabled != state.cliprect_enabled) state.cliprect_enabled_dirty = true;
-    if (Differs(clip.rect, state.cliprect)) state.cliprect_dirty = true;
-    state.cliprect_enabled = clip.enabled;
-    state.cliprect = clip.rect;
+    const VYR_Rect clip = Bounded(command->data.cliprect.rect);
+    if (command->data.cliprect.enabled != state.cliprect_enabled) state.cliprect_enabled_dirty = true;
+    if (Differs(clip, state.cliprect)) state.cliprect_dirty = true;
+    state.cliprect_enabled = command->data.cliprect.enabled;
+    state.cliprect = clip;
   }
   if (command->command == VYR_RENDER_COMMAND_SET_DRAW_COLOR) {
     const VYR_FColor color = Scaled(command->data.color.color, command->data.color.color_scale);

@@ -240,7 +240,7 @@ static void ChooseTextureKind(VYR_Renderer *renderer, const Version &version) {
   if (renderer->npot_texture_wrap_unsupported &&
       (HasExtension("GL_ARB_texture_rectangle") || HasExtension("GL_EXT_texture_rectangle"))) {
     data->textype = GL_TEXTURE_RECTANGLE;
-    data->GL_ARB_texture_rectangle_supported = true;
+    data->GL_ARB_texture_rectangle_supported = renderer->texture_wrap_unsupported = true;
     limit = GL_MAX_RECTANGLE_TEXTURE_SIZE;
   }
   int size = 0;

@@ -122,6 +122,7 @@ struct GL_RenderData {
   FOR_EACH_GL_FRAMEBUFFER_FUNCTION(DECLARE_GL_FUNCTION)
   void (*glActiveTextureARB)(unsigned unit);  // null: there is one unit
   int num_texture_units;
+  uint32_t palette_versions;  // given so far
   GL_ShaderContext *shaders;
   GL_DrawState state;
 };
@@ -150,9 +151,18 @@ struct GL_TextureData {
   // Indexed textures that are scaled smoothly are drawn in colours.
   unsigned shadow_texture;
   uint8_t *shadow_pixels, *index_pixels;
-  PaletteState shadow_palette;
+  uint32_t shadow_palette;  // the version of its colours
   bool shadow_valid;
 };
+// A palette as the commands that wait see it: the application's may have changed since.
+struct GL_PaletteData {
+  unsigned name;
+  uint32_t version;  // no two of a renderer are the same; 0: there are no colours yet
+  VYR_Color colors[256];
+};
+inline GL_PaletteData *GL_DataOf(VYR_TexturePalette *palette) {
+  return static_cast<GL_PaletteData *>(palette->internal);
+}
 inline GL_TextureData *GL_DataOf(RenderTexture *texture) { return static_cast<GL_TextureData *>(texture->internal); }
 
 // How pixels lie in memory, for GL. False with an error for other formats.
@@ -183,9 +193,6 @@ void GL_UnlockTexture(VYR_Renderer *renderer, RenderTexture *texture);
 bool GL_CreatePalette(VYR_Renderer *renderer, VYR_TexturePalette *palette);
 bool GL_UpdatePalette(VYR_Renderer *renderer, VYR_TexturePalette *palette, int count, VYR_Color *colors);
 void GL_DestroyPalette(VYR_Renderer *renderer, VYR_TexturePalette *palette);
-inline unsigned GL_NameOf(const VYR_TexturePalette *palette) {
-  return palette ? unsigned(reinterpret_cast<uintptr_t>(palette->internal)) : 0;
-}
 // The colours of an indexed texture; rect null: all that changed. False when there are none.
 bool GL_MOS_RefreshLinearShadow(VYR_Renderer *renderer, RenderTexture *texture, const VYR_Rect *rect);
 bool GL_SetFilter(VYR_Renderer *renderer, VYR_PixelFormat format, VYR_ScaleMode mode);  // of the bound texture

@@ -237,21 +237,32 @@ void GL_DestroyTexture(VYR_Renderer *renderer, RenderTexture *texture) {
 static void Upload(GL_RenderData *data, const GL_Plane &plane, const VYR_Rect &place, const void *pixels, int pitch,
                    int bytes, unsigned format, unsigned type) {
   data->glBindTexture(data->textype, plane.name);
+  const bool whole = pitch % bytes == 0 && pitch >= 0;  // GL counts rows in pixels
   data->glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
-  data->glPixelStorei(GL_UNPACK_ROW_LENGTH, pitch / bytes);
-  if (pitch % bytes == 0 && pitch >= 0) {
+  data->glPixelStorei(GL_UNPACK_ROW_LENGTH, whole ? pitch / bytes : 0);
+  if (whole) {
     data->glTexSubImage2D(data->textype, 0, place.x, place.y, place.w, place.h, format, type, pixels);
     return;
   }
-  auto *row = static_cast<const uint8_t *>(pixels);  // GL counts rows in whole pixels
-  data->glPixelStorei(GL_UNPACK_ROW_LENGTH, 0);
+  auto *row = static_cast<const uint8_t *>(pixels);
   for (int y = 0; y < place.h; ++y, row += pitch)
     data->glTexSubImage2D(data->textype, 0, place.x, place.y + y, place.w, 1, format, type, row);
 }
 
-static void UploadMain(GL_RenderData *data, const GL_TextureData &made, const VYR_Rect &rect, const void *pixels,
+static void UploadMain(GL_RenderData *data, RenderTexture *texture, const VYR_Rect &rect, const void *pixels,
                        int pitch) {
-  Upload(data, made.planes[0], rect, pixels, pitch, made.bytes, made.format, made.formattype);
+  const GL_TextureData &made = *GL_DataOf(texture);
+  auto upload = [&](const VYR_Rect &place, ptrdiff_t offset) {
+    Upload(data, made.planes[0], place, static_cast<const uint8_t *>(pixels) + offset, pitch, made.bytes, made.format,
+           made.formattype);
+  };
+  upload(rect, 0);
+  // Smooth scaling reads one texel further, which GL's texture may have.
+  const int right = rect.x + rect.w, bottom = rect.y + rect.h;
+  if (right == texture->w && right < made.texture_w)
+    upload({right, rect.y, 1, rect.h}, ptrdiff_t(rect.w - 1) * made.bytes);
+  if (bottom == texture->h && bottom < made.texture_h)
+    upload({rect.x, bottom, rect.w, 1}, ptrdiff_t(rect.h - 1) * pitch);
 }
 static VYR_Rect HalfRect(const VYR_Rect &rect) { return {rect.x / 2, rect.y / 2, Half(rect.w), Half(rect.h)}; }
 static void UploadChroma(GL_RenderData *data, const GL_Plane &plane, const VYR_Rect &rect, const void *pixels,
@@ -282,7 +293,7 @@ bool GL_UpdateTexture(VYR_Renderer *renderer, RenderTexture *texture, const VYR_
   GL_RenderData *data = GL_DataOf(renderer);
   const GL_TextureData &made = *GL_DataOf(texture);
   if (!Begin(renderer)) return false;
-  UploadMain(data, made, *rect, pixels, pitch);
+  UploadMain(data, texture, *rect, pixels, pitch);
   if (texture->format == VYR_PIXELFORMAT_INDEX8) KeepIndices(renderer, texture, *rect, pixels, pitch);
   auto *chroma = static_cast<const uint8_t *>(pixels) + ptrdiff_t(pitch) * rect->h;
   if (made.plane_count == 3) {
@@ -301,7 +312,7 @@ bool GL_UpdateTextureYUV(VYR_Renderer *renderer, RenderTexture *texture, const V
   GL_RenderData *data = GL_DataOf(renderer);
   const GL_TextureData &made = *GL_DataOf(texture);
   if (!Begin(renderer)) return false;
-  UploadMain(data, made, *rect, y, y_pitch);
+  UploadMain(data, texture, *rect, y, y_pitch);
   UploadChroma(data, made.planes[1], *rect, u, u_pitch);
   UploadChroma(data, made.planes[2], *rect, v, v_pitch);
   return GL_CHECK("glTexSubImage2D()", renderer, "GL_UpdateTextureYUV");
@@ -312,7 +323,7 @@ bool GL_UpdateTextureNV(VYR_Renderer *renderer, RenderTexture *texture, const VY
   GL_RenderData *data = GL_DataOf(renderer);
   const GL_TextureData &made = *GL_DataOf(texture);
   if (!Begin(renderer)) return false;
-  UploadMain(data, made, *rect, y, y_pitch);
+  UploadMain(data, texture, *rect, y, y_pitch);
   UploadPairs(data, made.planes[1], *rect, uv, uv_pitch);
   return GL_CHECK("glTexSubImage2D()", renderer, "GL_UpdateTextureNV");
 }
@@ -337,10 +348,11 @@ void GL_UnlockTexture(VYR_Renderer *renderer, RenderTexture *texture) {
 bool GL_CreatePalette(VYR_Renderer *renderer, VYR_TexturePalette *palette) {
   GL_RenderData *data = GL_DataOf(renderer);
   if (!Begin(renderer)) return false;
-  unsigned name = 0;
-  data->glGenTextures(1, &name);
-  palette->internal = reinterpret_cast<void *>(uintptr_t(name));
-  data->glBindTexture(data->textype, name);
+  auto *made = AllocateRecord<GL_PaletteData>();
+  if (!made) return false;
+  palette->internal = made;
+  data->glGenTextures(1, &made->name);
+  data->glBindTexture(data->textype, made->name);
   data->glTexImage2D(data->textype, 0, GL_RGBA8, 256, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
   GL_SetWrapping(data, VYR_TEXTURE_ADDRESS_CLAMP, VYR_TEXTURE_ADDRESS_CLAMP);
   return GL_CHECK("glTexImage2D()", renderer, "GL_CreatePalette") &&
@@ -349,14 +361,18 @@ bool GL_CreatePalette(VYR_Renderer *renderer, VYR_TexturePalette *palette) {
 
 bool GL_UpdatePalette(VYR_Renderer *renderer, VYR_TexturePalette *palette, int count, VYR_Color *colors) {
   GL_RenderData *data = GL_DataOf(renderer);
+  GL_PaletteData *made = GL_DataOf(palette);
   if (!Begin(renderer)) return false;
-  Upload(data, {GL_NameOf(palette), false}, {0, 0, count, 1}, colors, count * 4, 4, GL_RGBA, GL_UNSIGNED_BYTE);
+  std::fill(std::copy_n(colors, count, made->colors), std::end(made->colors), VYR_Color{});
+  made->version = ++data->palette_versions;
+  Upload(data, {made->name, false}, {0, 0, count, 1}, colors, count * 4, 4, GL_RGBA, GL_UNSIGNED_BYTE);
   return GL_CHECK("glTexSubImage2D()", renderer, "GL_UpdatePalette");
 }
 
 void GL_DestroyPalette(VYR_Renderer *renderer, VYR_TexturePalette *palette) {
-  const unsigned name = GL_NameOf(palette);
-  if (name && Begin(renderer)) GL_DataOf(renderer)->glDeleteTextures(1, &name);
+  GL_PaletteData *made = GL_DataOf(palette);
+  if (made && Begin(renderer)) GL_DataOf(renderer)->glDeleteTextures(1, &made->name);
+  VYR_FreeMemory(made);
   palette->internal = nullptr;
 }
 
@@ -383,28 +399,24 @@ static bool MakeShadow(VYR_Renderer *renderer, const RenderTexture *texture, GL_
 bool GL_MOS_RefreshLinearShadow(VYR_Renderer *renderer, RenderTexture *texture, const VYR_Rect *rect) {
   GL_RenderData *data = GL_DataOf(renderer);
   GL_TextureData *made = GL_DataOf(texture);
-  const VYR_Palette *palette = texture->public_palette;
-  if (!made->index_pixels || !palette) return false;
+  const GL_PaletteData *palette = texture->palette ? GL_DataOf(texture->palette) : nullptr;
+  if (!made->index_pixels || !palette || !palette->version) return false;
   if (!made->shadow_texture && !MakeShadow(renderer, texture, made)) return false;
-  const PaletteState colors(palette);
   VYR_Rect area = {0, 0, texture->w, texture->h};
-  if (made->shadow_valid && made->shadow_palette == colors) {
+  if (made->shadow_valid && made->shadow_palette == palette->version) {
     if (!rect) return true;
     area = *rect;
   }
   for (int y = area.y; y < area.y + area.h; ++y) {
     const size_t row = size_t(y) * size_t(texture->w);
-    for (int x = area.x; x < area.x + area.w; ++x) {
-      const int index = made->index_pixels[row + size_t(x)];
-      const VYR_Color color = index < palette->ncolors ? palette->colors[index] : VYR_Color{};
-      memcpy(made->shadow_pixels + (row + size_t(x)) * 4, &color, 4);
-    }
+    for (size_t i = row + size_t(area.x); i < row + size_t(area.x + area.w); ++i)
+      memcpy(made->shadow_pixels + i * 4, &palette->colors[made->index_pixels[i]], 4);
   }
   const uint8_t *first = made->shadow_pixels + (size_t(area.y) * size_t(texture->w) + size_t(area.x)) * 4;
   Upload(data, {made->shadow_texture, false}, area, first, texture->w * 4, 4, GL_RGBA, GL_UNSIGNED_BYTE);
   data->glPixelStorei(GL_UNPACK_ROW_LENGTH, 0);
   data->glBindTexture(data->textype, made->planes[0].name);
   made->shadow_valid = true;
-  made->shadow_palette = colors;
+  made->shadow_palette = palette->version;
   return true;
 }

@@ -6,12 +6,6 @@
 #include "base/numbers.h"
 #include "software.h"
 
-// What lies far outside any surface comes near enough to calculate with.
-inline int Bounded(int value) { return std::clamp(value, -(1 << 27), 1 << 27); }
-inline VYR_Rect Bounded(const VYR_Rect &rect) {
-  return {Bounded(rect.x), Bounded(rect.y), Bounded(rect.w), Bounded(rect.h)};
-}
-
 // What calculating left just below a whole number counts as that number.
 inline constexpr float kAlmost = 1.0f / 128;
 inline int Floored(float place) { return Bounded(SaturateToInt<int>(std::floor(place + kAlmost))); }

@@ -21,7 +21,6 @@ struct TriangleDrawer::Line {
     rest += step_rest;
     if (rest >= area) rest -= area, ++value;
   }
-  int64_t Truncated() const { return value + (value < 0 && rest != 0); }
   int64_t After(int steps) const { return value + steps * step + (rest + steps * step_rest) / area; }
 };
 
@@ -253,8 +252,8 @@ void TriangleDrawer::ReadTexels(const Slope *slopes, int x, int y, uint8_t *to, 
     return;
   }
   for (int i = 0; i < count; ++i, u.Next(), v.Next()) {
-    const uint8_t *from = pixels + ptrdiff_t(Address(v.Truncated(), texture_->h, v_mode_)) * pitch +
-                          Address(u.Truncated(), texture_->w, u_mode_) * bytes;
+    const uint8_t *from = pixels + ptrdiff_t(Address(v.value, texture_->h, v_mode_)) * pitch +
+                          Address(u.value, texture_->w, u_mode_) * bytes;
     for (int j = 0; j < bytes; ++j) *to++ = from[j];
   }
 }
