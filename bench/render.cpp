@@ -1,8 +1,9 @@
-// Whole pictures by the renderer's software driver, beside pixman; triangles beside Mesa's software renderer.
+// Whole pictures by two drivers of the renderer, beside pixman; triangles beside Mesa's software renderer.
 // peer: pixman-1
 // peer: osmesa
 #include <GL/osmesa.h>
 #include <pixman.h>
+#include <vyr3/VYR_main.h>
 #include <vyr3/vyr3.h>
 
 #include <cmath>
@@ -15,8 +16,8 @@ namespace {
 constexpr int kWidth = 1280, kHeight = 720;
 
 struct Screen {
-  VYR_Surface *surface = VYR_CreateSurface(kWidth, kHeight, VYR_PIXELFORMAT_XRGB8888);
-  VYR_Renderer *renderer = VYR_CreateSoftwareRenderer(surface);
+  explicit Screen(VYR_Renderer *renderer) : renderer(renderer) {}
+  VYR_Renderer *renderer;
   std::vector<uint32_t> pixels = std::vector<uint32_t>(kWidth * kHeight);
   pixman_image_t *image = pixman_image_create_bits(PIXMAN_x8r8g8b8, kWidth, kHeight, pixels.data(), kWidth * 4);
 };
@@ -85,6 +86,10 @@ void CompareSprites(Screen &screen) {
     Compare(("10000 scaled sprites" + kind).c_str(), [&] { draw(48, 0); }, "pixman", [&] { peer(48); }, 11);
     Transform(sprite.image, 0.5, 1, 32, smooth);
     Compare(("10000 turned sprites" + kind).c_str(), [&] { draw(32, 28.65); }, "pixman", [&] { peer(44); }, 11);
+    VYR_SetTextureColorMod(sprite.texture, 255, 200, 100);
+    Compare(("10000 turned, tinted sprites" + kind).c_str(), [&] { draw(32, 28.65); }, "untinted", [&] { peer(44); },
+            11);
+    VYR_SetTextureColorMod(sprite.texture, 255, 255, 255);
   }
   Transform(sprite.image, 0, 1, 32, false);
 }
@@ -199,11 +204,21 @@ void CompareTriangles(Screen &screen, int cells) {
 }
 }  // namespace
 
-int main() {
-  Screen screen;
+int main(int, char *[]) {
+  Screen screen(VYR_CreateSoftwareRenderer(VYR_CreateSurface(kWidth, kHeight, VYR_PIXELFORMAT_XRGB8888)));
   CompareSprites(screen);
   CompareRectangles(screen);
   CompareTiles(screen);
   CompareTriangles(screen, 8);
   CompareTriangles(screen, 100);
+
+  VYR_Window *window;
+  VYR_Renderer *renderer;
+  VYR_SetHint("VYR_RENDER_DRIVER", "overlay");
+  if (!VYR_Init(VYR_INIT_VIDEO) || !VYR_CreateWindowAndRenderer("", kWidth, kHeight, 0, &window, &renderer))
+    return std::puts(VYR_GetError()), 1;
+  std::puts("The overlay driver:");
+  Screen layer(renderer);
+  CompareSprites(layer);
+  VYR_Quit();
 }

@@ -8,7 +8,9 @@
 
 #include "base/bytes.h"
 #include "base/numbers.h"
-#include "pixels/surface_p.h"
+#include "base/wide.h"
+#include "pixels/vectors.h"
+#include "render/software/pixel_row.h"
 
 namespace {
 
@@ -41,6 +43,10 @@ struct Axis {
 struct Way {
   uint32_t start, by_x, by_y;  // sums may wrap outside the source
 };
+struct Place {  // on the way along a row
+  uint32_t at, step;
+  void Next() { at += step; }
+};
 
 struct Walk {
   VYR_Rect box;  // on the surface
@@ -48,6 +54,13 @@ struct Walk {
   Way u, v;
 
   bool Plan(const TurnedCopy &copy, const VYR_Rect &clip);
+
+  // Whether all samples are the middles of texels, as in pictures that are only flipped: nothing is there to smooth.
+  bool MeetsTexels() const {
+    uint32_t texel = 1u << shift, seen = texel - (texel >> 8);  // the bits that smoothing looks at
+    uint32_t off_middle = (u.start - texel / 2) | (v.start - texel / 2);
+    return !((off_middle & seen) | ((u.by_x | u.by_y | v.by_x | v.by_y) & (texel - 1)));
+  }
 };
 
 void FindAngle(double angle, double *cosine, double *sine) {
@@ -113,6 +126,7 @@ struct Source {
   int w, h, shift, bytes;
 
   const uint8_t *At(int x, int y) const { return pixels + y * pitch + ptrdiff_t(x) * bytes; }
+  const uint8_t *Texel(uint32_t u, uint32_t v) const { return At(int(u >> shift), int(v >> shift)); }
 
   // The two texels along an axis, and how much of 256 the second one counts.
   struct Pair {
@@ -137,123 +151,179 @@ uint32_t MixWords(uint32_t a, uint32_t b, uint32_t weight) {
          (((a >> 8 & kRedBlue) * rest + (b >> 8 & kRedBlue) * weight) & ~kRedBlue);
 }
 
-// Whole pixels, between formats that differ only in the order of their channels.
-struct RawPainter {
-  RawPainter(const TurnedCopy &copy, const Layout &from, const Layout &to)
-      : left(from.rotation),
-        right(to.rotation),
-        swaps(from.RedFirst() != to.RedFirst()),
-        opaque(from.has_alpha ? 0 : 0xFF000000),
-        blends(copy.blend == VYR_BLEND_ALPHA),
-        smooth(copy.scale_mode == VYR_SCALEMODE_LINEAR),
-        alpha(copy.color.a) {}
+// The texels around some samples, of which two in a row and two rows count.
+struct Samples {
+  static constexpr int kMost = kHasVectors ? 64 : 1;
 
-  uint32_t Sample(const Source &source, uint32_t u, uint32_t v) const {
-    auto texel = [&](int x, int y) { return LoadWord<uint32_t>(source.At(x, y)); };
-    if (!smooth) return texel(int(u >> source.shift), int(v >> source.shift));
-    Source::Pair x = source.Neighbours(u, source.w), y = source.Neighbours(v, source.h);
-    return MixWords(MixWords(texel(x.first, y.first), texel(x.second, y.first), x.weight),
-                    MixWords(texel(x.first, y.second), texel(x.second, y.second), x.weight), y.weight);
-  }
-
-  void Draw(const Source &source, uint32_t u, uint32_t v, uint8_t *to) const {
-    uint32_t pixel = std::rotl(Sample(source, u, v), left) | opaque;
-    if (swaps) pixel = (pixel & 0xFF00FF00) | (pixel >> 16 & 255) | (pixel & 255) << 16;
-    uint32_t a = pixel >> 24;
-    if (alpha != 255) a = a * alpha / 255;
-    pixel = (pixel & 0xFFFFFF) | a << 24;
-    if (blends && a != 255) {
-      if (!a) return;
-      uint32_t below = std::rotl(LoadWord<uint32_t>(to), right);
-      pixel = (MixWords(below, pixel, a) & 0xFFFFFF) | (a + ((below >> 24) * (255 - a) >> 8)) << 24;
+  template <class Read>
+  void Take(const Source &source, Place *u, Place *v, int count, Read read) {
+    for (int i = 0; i < count; ++i, u->Next(), v->Next()) {
+      Source::Pair x = source.Neighbours(u->at, source.w), y = source.Neighbours(v->at, source.h);
+      words[0][i] = read(source.At(x.first, y.first)), words[1][i] = read(source.At(x.second, y.first));
+      words[2][i] = read(source.At(x.first, y.second)), words[3][i] = read(source.At(x.second, y.second));
+      across[i] = x.weight, down[i] = y.weight;
     }
-    StoreWord(to, std::rotr(pixel, right));
   }
-
-  int left, right;
-  bool swaps;
-  uint32_t opaque;
-  bool blends, smooth;
-  uint32_t alpha;
+  uint32_t words[4][kMost], across[kMost], down[kMost];
 };
 
-// Any format and mode, by its colours.
-struct ColorPainter {
-  ColorPainter(const TurnedCopy &copy, const Layout &from, const Layout &to)
-      : copy(copy), from(from.details), to(to.details), bytes(to.details->bytes_per_pixel) {}
+// Rounds down twice.
+WIDE_VECTORS void MixQuickly(const Samples &from, uint32_t *to, int count) {
+  for (int i = 0; i < count; ++i)
+    to[i] = MixWords(MixWords(from.words[0][i], from.words[1][i], from.across[i]),
+                     MixWords(from.words[2][i], from.words[3][i], from.across[i]), from.down[i]);
+}
 
-  static VYR_Color Read(const VYR_PixelFormatDetails *format, const uint8_t *pixel) {
+WIDE_VECTORS void MixExactly(const Samples &from, uint32_t *to, int count) {
+  for (int i = 0; i < count; ++i) {
+    uint32_t right = from.across[i], left = 256 - right, lower = from.down[i], upper = 256 - lower, mixed = 0;
+    for (int shift = 0; shift < 32; shift += 8) {
+      auto channel = [&](int texel) { return from.words[texel][i] >> shift & 255; };
+      uint32_t above = channel(0) * left + channel(1) * right, below = channel(2) * left + channel(3) * right;
+      mixed |= (above * upper + below * lower + 32768) >> 16 << shift;
+    }
+    to[i] = mixed;
+  }
+}
+
+// Smoothed samples of a row. read gives the word of a texel.
+template <auto kMix, class Read>
+void TakeSmooth(const Source &source, Place *u, Place *v, uint32_t *to, int count, Read read) {
+  Samples samples;
+  for (int some; count > 0; count -= some, to += some) {
+    some = std::min(count, Samples::kMost);
+    samples.Take(source, u, v, some, read);
+    kMix(samples, to, some);
+  }
+}
+
+constexpr int kChunk = 256;  // pixels that are sampled, then drawn
+
+// Puts words with alpha at the top over pixels that have it there once they are turned to the left.
+WIDE_VECTORS void BlendWords(const uint32_t *words, uint8_t *to, int count, int left) {
+  for (int i = 0; i < count; ++i, to += 4) {
+    uint32_t word = words[i], a = word >> 24;
+    if (!kHasVectors && !a) continue;
+    uint32_t below = std::rotl(LoadWord<uint32_t>(to), left), mixed = word;
+    if (kHasVectors || a != 255)
+      mixed = (MixWords(below, word, a) & 0xFFFFFF) | (a + ((below >> 24) * (255 - a) >> 8)) << 24;
+    StoreWord(to, std::rotr(a == 255 ? word : a ? mixed : below, left));
+  }
+}
+
+// Whole pixels, between formats that differ only in the order of their channels.
+class RawPainter {
+ public:
+  RawPainter(const TurnedCopy &copy, const Layout &from, const Layout &to, VYR_Surface *surface, bool smooth)
+      : surface_(surface),
+        left_(from.rotation),
+        right_(to.rotation),
+        swaps_(from.RedFirst() != to.RedFirst()),
+        opaque_(from.has_alpha ? 0 : 0xFF000000),
+        blends_(copy.blend == VYR_BLEND_ALPHA),
+        smooth_(smooth),
+        alpha_(copy.color.a) {}
+
+  void Draw(const Source &source, Place u, Place v, int x, int y, int count) const {
+    uint8_t *to = static_cast<uint8_t *>(surface_->pixels) + ptrdiff_t(y) * surface_->pitch + ptrdiff_t(x) * 4;
+    uint32_t words[kChunk];
+    for (int some; count > 0; count -= some, to += 4 * some) {
+      some = std::min(count, kChunk);
+      if (smooth_) {
+        TakeSmooth<MixQuickly>(source, &u, &v, words, some, LoadWord<uint32_t>);
+      } else {
+        for (int i = 0; i < some; ++i, u.Next(), v.Next()) words[i] = LoadWord<uint32_t>(source.Texel(u.at, v.at));
+      }
+      Arrange(words, some);
+      if (blends_) {
+        BlendWords(words, to, some, right_);
+      } else {
+        for (int i = 0; i < some; ++i) StoreWord(to + 4 * i, std::rotr(words[i], right_));
+      }
+    }
+  }
+
+ private:
+  // Alpha to the top, and the colours as the surface has them.
+  void Arrange(uint32_t *words, int count) const {
+    if (left_ || opaque_) {
+      for (int i = 0; i < count; ++i) words[i] = std::rotl(words[i], left_) | opaque_;
+    }
+    if (swaps_) {
+      for (int i = 0; i < count; ++i)
+        words[i] = (words[i] & 0xFF00FF00) | (words[i] >> 16 & 255) | (words[i] & 255) << 16;
+    }
+    if (alpha_ != 255) {
+      for (int i = 0; i < count; ++i) words[i] = (words[i] & 0xFFFFFF) | (words[i] >> 24) * alpha_ / 255 << 24;
+    }
+  }
+
+  VYR_Surface *surface_;
+  int left_, right_;
+  bool swaps_;
+  uint32_t opaque_;
+  bool blends_, smooth_;
+  uint32_t alpha_;
+};
+
+// Any format and mode: a row of samples, which is then copied like any picture.
+class RowPainter {
+ public:
+  RowPainter(const TurnedCopy &copy, const Layout &from, const SurfaceRecord *source, VYR_Surface *to, bool smooth)
+      : to_(Inside(to)), format_(from.details), smooth_(smooth), packed_(smooth_ && !from.is8888) {
+    row_.exact = true;
+    ready_ = row_.Begin(packed_ ? VYR_PIXELFORMAT_ARGB8888 : source->format, nullptr, copy.blend);
+    row_.colorspace = to_->colorspace;
+    VYR_SetSurfaceColorMod(&row_, copy.color.r, copy.color.g, copy.color.b);
+    VYR_SetSurfaceAlphaMod(&row_, copy.color.a);
+  }
+
+  void Draw(const Source &source, Place u, Place v, int x, int y, int count) {
+    if (!ready_) return;
+    for (int some; count > 0; x += some, count -= some) {
+      some = std::min(count, PixelRow::kLength);
+      uint8_t *to = row_.Bytes();
+      auto *words = reinterpret_cast<uint32_t *>(to);
+      if (packed_) {
+        TakeSmooth<MixExactly>(source, &u, &v, words, some, [this](const uint8_t *texel) { return ToARGB(texel); });
+      } else if (smooth_) {
+        TakeSmooth<MixExactly>(source, &u, &v, words, some, LoadWord<uint32_t>);
+      } else if (source.bytes == 4) {
+        for (int i = 0; i < some; ++i, u.Next(), v.Next()) words[i] = LoadWord<uint32_t>(source.Texel(u.at, v.at));
+      } else {
+        for (int i = 0; i < some; ++i, u.Next(), v.Next())
+          StoreWord(to + 2 * i, LoadWord<uint16_t>(source.Texel(u.at, v.at)));
+      }
+      row_.Draw(to_, x, y, some);
+    }
+  }
+
+ private:
+  uint32_t ToARGB(const uint8_t *texel) const {
     VYR_Color color;
-    VYR_GetRGBA(LoadPixel(pixel, format->bytes_per_pixel), format, nullptr, &color.r, &color.g, &color.b, &color.a);
-    return color;
+    VYR_GetRGBA(LoadWord<uint16_t>(texel), format_, nullptr, &color.r, &color.g, &color.b, &color.a);
+    return uint32_t(color.a) << 24 | uint32_t(color.r << 16 | color.g << 8 | color.b);
   }
 
-  VYR_Color Sample(const Source &source, uint32_t u, uint32_t v) const {
-    if (copy.scale_mode != VYR_SCALEMODE_LINEAR)
-      return Read(from, source.At(int(u >> source.shift), int(v >> source.shift)));
-    Source::Pair x = source.Neighbours(u, source.w), y = source.Neighbours(v, source.h);
-    VYR_Color a = Read(from, source.At(x.first, y.first)), b = Read(from, source.At(x.second, y.first)),
-              c = Read(from, source.At(x.first, y.second)), d = Read(from, source.At(x.second, y.second));
-    auto mixed = [&](uint32_t a, uint32_t b, uint32_t c, uint32_t d) {
-      uint32_t above = a * (256 - x.weight) + b * x.weight, below = c * (256 - x.weight) + d * x.weight;
-      return uint8_t((above * (256 - y.weight) + below * y.weight + 32768) >> 16);
-    };
-    return {mixed(a.r, b.r, c.r, d.r), mixed(a.g, b.g, c.g, d.g), mixed(a.b, b.b, c.b, d.b), mixed(a.a, b.a, c.a, d.a)};
-  }
-
-  uint32_t Blended(uint32_t c, uint32_t a, uint32_t below) const {
-    uint32_t rest = 255 - a;
-    switch (copy.blend) {
-      case VYR_BLEND_ALPHA:
-        return a == 255 ? c : c * a / 255 + below * rest / 255;
-      case VYR_BLEND_ADD:
-        return std::min((a == 255 ? c : c * a / 255) + below, 255u);
-      case VYR_BLEND_MODULATE:
-        return c * below / 255;
-      case VYR_BLEND_MULTIPLY:
-        return std::min((c + rest) * below / 255, 255u);
-      case VYR_BLEND_ALPHA_PREMULTIPLIED:
-        return std::min(c + below * rest / 255, 255u);
-      case VYR_BLEND_ADD_PREMULTIPLIED:
-        return std::min(c + below, 255u);
-      default:
-        return c;
-    }
-  }
-
-  void Draw(const Source &source, uint32_t u, uint32_t v, uint8_t *pixel) const {
-    VYR_Color color = Sample(source, u, v);
-    uint32_t r = color.r * copy.color.r / 255u, g = color.g * copy.color.g / 255u, b = color.b * copy.color.b / 255u,
-             a = color.a * copy.color.a / 255u;
-    if (!a && (copy.blend == VYR_BLEND_ALPHA || copy.blend == VYR_BLEND_ADD)) return;
-    if (copy.blend != VYR_BLEND_NONE) {
-      VYR_Color below = Read(to, pixel);
-      r = Blended(r, a, below.r), g = Blended(g, a, below.g), b = Blended(b, a, below.b);
-      bool over = copy.blend == VYR_BLEND_ALPHA || copy.blend == VYR_BLEND_ALPHA_PREMULTIPLIED;
-      a = over ? a + below.a * (255 - a) / 255 : below.a;
-    }
-    StorePixel(pixel, bytes, VYR_MapRGBA(to, nullptr, uint8_t(r), uint8_t(g), uint8_t(b), uint8_t(a)));
-  }
-
-  const TurnedCopy &copy;
-  const VYR_PixelFormatDetails *from, *to;
-  int bytes;
+  SurfaceRecord *to_;
+  const VYR_PixelFormatDetails *format_;
+  bool smooth_, packed_, ready_;  // packed: the samples become ARGB
+  PixelRow row_;
 };
 
 // Rows cross the source in one piece.
 template <class Painter>
-void Draw(const Walk &walk, const Source &source, VYR_Surface *surface, const Painter &painter) {
+void Draw(const Walk &walk, const Source &source, Painter &&painter) {
   const uint32_t end_u = uint32_t(source.w) << walk.shift, end_v = uint32_t(source.h) << walk.shift;
-  int bytes = BytesOf(surface->format);
-  uint8_t *row =
-      static_cast<uint8_t *>(surface->pixels) + ptrdiff_t(walk.box.y) * surface->pitch + ptrdiff_t(walk.box.x) * bytes;
   Way u = walk.u, v = walk.v;
-  for (int y = 0; y < walk.box.h; ++y, row += surface->pitch, u.start += u.by_y, v.start += v.by_y) {
-    uint32_t at_u = u.start, at_v = v.start;
+  for (int y = 0; y < walk.box.h; ++y, u.start += u.by_y, v.start += v.by_y) {
+    Place at_u = {u.start, u.by_x}, at_v = {v.start, v.by_x};
     int x = 0;
-    for (; x < walk.box.w && (at_u >= end_u || at_v >= end_v); ++x) at_u += u.by_x, at_v += v.by_x;
-    for (; x < walk.box.w && at_u < end_u && at_v < end_v; ++x, at_u += u.by_x, at_v += v.by_x)
-      painter.Draw(source, at_u, at_v, row + ptrdiff_t(x) * bytes);
+    for (; x < walk.box.w && (at_u.at >= end_u || at_v.at >= end_v); ++x) at_u.Next(), at_v.Next();
+    Place last_u = at_u, last_v = at_v;
+    int end = x;
+    for (; end < walk.box.w && last_u.at < end_u && last_v.at < end_v; ++end) last_u.Next(), last_v.Next();
+    if (end > x) painter.Draw(source, at_u, at_v, walk.box.x + x, walk.box.y + y, end - x);
   }
 }
 }  // namespace
@@ -266,8 +336,9 @@ void OVL_DrawTurned(VYR_Surface *from, VYR_Surface *to, const TurnedCopy &copy) 
   auto *first = static_cast<const uint8_t *>(from->pixels) + ptrdiff_t(copy.source.y) * from->pitch +
                 ptrdiff_t(copy.source.x) * bytes;
   Source source = {first, from->pitch, copy.source.w, copy.source.h, walk.shift, bytes};
+  bool smooth = copy.scale_mode == VYR_SCALEMODE_LINEAR && !walk.MeetsTexels();
   bool white = (copy.color.r & copy.color.g & copy.color.b) == 255;
   if (source_layout.is8888 && layout.is8888 && white && (copy.blend == VYR_BLEND_NONE || copy.blend == VYR_BLEND_ALPHA))
-    return Draw(walk, source, to, RawPainter(copy, source_layout, layout));
-  Draw(walk, source, to, ColorPainter(copy, source_layout, layout));
+    return Draw(walk, source, RawPainter(copy, source_layout, layout, to, smooth));
+  Draw(walk, source, RowPainter(copy, source_layout, Inside(from), to, smooth));
 }

@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "base/bytes.h"
+#include "base/wide.h"
 #include "overlay_p.h"
 #include "rgb16_rows.h"
 
@@ -194,6 +195,18 @@ static void CopyPlanes(VYR_OverlayData *data, const VYR_SW_YUVTexture &frame, co
   }
 }
 
+// Samples of Cb and Cr are step bytes apart: 1 or 2, for which the compiler finds vectors when it knows them.
+WIDE_VECTORS static void PackRow(const uint8_t *y, const uint8_t *cb, const uint8_t *cr, int step,
+                                 uint8_t *__restrict to, int pairs) {
+  auto pack = [&](int step) __attribute__((always_inline)) {
+    for (int i = 0; i < pairs; ++i) {
+      to[4 * i] = y[2 * i], to[4 * i + 1] = cb[step * i];
+      to[4 * i + 2] = y[2 * i + 1], to[4 * i + 3] = cr[step * i];
+    }
+  };
+  step == 1 ? pack(1) : pack(2);
+}
+
 // Each row of Cb and Cr serves two rows of the layer.
 static void PackPlanes(VYR_OverlayData *data, const VYR_SW_YUVTexture &frame, const VYR_Rect &rect, uint8_t *to,
                        size_t modulo) {
@@ -203,11 +216,7 @@ static void PackPlanes(VYR_OverlayData *data, const VYR_SW_YUVTexture &frame, co
   for (int row = 0; row < rect.h; ++row, y += pitch, to += modulo) {
     const uint8_t *cb = from.cb + size_t(row / 2) * from.pitch, *cr = from.cr + size_t(row / 2) * from.pitch;
     uint8_t *packed = data->row_buffer;
-    for (int i = 0; i < rect.w / 2; ++i) {
-      int sample = i * from.step;
-      packed[4 * i] = y[2 * i], packed[4 * i + 1] = cb[sample];
-      packed[4 * i + 2] = y[2 * i + 1], packed[4 * i + 3] = cr[sample];
-    }
+    PackRow(y, cb, cr, from.step, packed, rect.w / 2);
     CopyMem(packed, to, size_t(rect.w) * 2);
   }
 }

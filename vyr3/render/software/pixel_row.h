@@ -1,7 +1,7 @@
 // A short row of pixels that is copied to a surface, with all that copies can do. Who draws row by row fills it again
 // and again. One thread a row.
 #pragma once
-#include "pixels/surface_p.h"
+#include "pixels/blit/choose.h"
 
 class PixelRow : public SurfaceRecord {
  public:
@@ -24,8 +24,15 @@ class PixelRow : public SurfaceRecord {
   // Puts the first count pixels onto a surface, where there must be room for them.
   void Draw(SurfaceRecord *surface, int x, int y, int count) {
     VYR_Rect from = {0, 0, count, 1}, to = {x, y, count, 1};
-    VYR_BlitSurfaceUnchecked(this, &from, surface, &to);
+    if (!VYR_MapSurface(this, surface)) return;
+    auto chosen = reinterpret_cast<VYR_BlitFunc>(map.data);
+    if (exact && map.info.flags & kBlendFlags && chosen != VYR_Blit_Slow && chosen != VYR_Blit_SlowFloat)
+      map.data = reinterpret_cast<void *>(VYR_Blit_Rows);
+    map.blit(this, &from, surface, &to);
   }
+
+  // Blends alike between all formats. Copies of surfaces round in other ways where that is faster.
+  bool exact = false;
 
  private:
   alignas(16) uint8_t bytes_[kLength * 4];

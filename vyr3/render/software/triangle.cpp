@@ -133,6 +133,7 @@ TriangleDrawer::TriangleDrawer(VYR_Surface *target, VYR_BlendMode mode, VYR_Surf
       u_mode_(u_mode),
       v_mode_(v_mode) {
   if (!texture_) return;
+  texels_.exact = shaded_.exact = true;
   ready_ = texels_.Begin(texture_->format, texture_, mode);
   const VYR_PixelFormatDetails &from = *texture_->fmt, &to = *target_->fmt;
   bool alike = from.Rmask == to.Rmask && from.Gmask == to.Gmask && from.Bmask == to.Bmask && from.bytes_per_pixel == 4;
