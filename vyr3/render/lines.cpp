@@ -59,9 +59,14 @@ static bool RenderSlantedLine(VYR_Renderer *renderer, int x1, int y1, int x2, in
   // The viewport may be much larger than the output.
   int limit = 4 * std::max(in_view(view.pixel_w, scale.x), in_view(view.pixel_h, scale.y));
   if (count > limit) return VYR_SetError("Line too long (tried to draw %d pixels, max %d)", count, limit);
+  VYR_Rect output;
+  if (!GetVisibleViewport(renderer, view.pixel_viewport, &output)) return true;
+  auto first = [](int pixels, float scale) { return SaturateToInt<int>(std::floor(float(pixels) / scale)); };
+  const int left = first(output.x - view.pixel_viewport.x, scale.x), right = left + in_view(output.w, scale.x) + 1,
+            top = first(output.y - view.pixel_viewport.y, scale.y), bottom = top + in_view(output.h, scale.y) + 1;
   List<VYR_FPoint> points;
   for (int i = count; i; --i) {
-    points.Push({float(x1), float(y1)});
+    if (x1 >= left && x1 <= right && y1 >= top && y1 <= bottom) points.Push({float(x1), float(y1)});
     bool both = error >= 0;
     error += both ? 2 * (shorter - longer) : 2 * shorter;
     if (both || dx >= dy) x1 += step_x;
