@@ -84,17 +84,18 @@ int main(int argc, char *argv[]) {
       !(frame = VYR_CreateTexture(renderer, VYR_PIXELFORMAT_IYUV, VYR_TEXTUREACCESS_STREAMING, film.w, film.h))) {
     return fprintf(stderr, "%s\n", VYR_GetError()), 1;
   }
+  VYR_SetRenderLogicalPresentation(renderer, film.w, film.h, VYR_LOGICAL_PRESENTATION_LETTERBOX);
   uint64_t start = VYR_GetTicks();
   while (running && ReadFrame(&film)) {
-    int w, h;
     VYR_Event event;
     while (VYR_PollEvent(&event)) running &= event.type != VYR_EVENT_QUIT;
     VYR_UpdateTexture(frame, NULL, film.pixels, film.w);
     VYR_SetRenderDrawColor(renderer, 0, 0, 0, 255);
     VYR_RenderClear(renderer);
     VYR_RenderTexture(renderer, frame, NULL, NULL);
-    VYR_GetRenderOutputSize(renderer, &w, &h);
-    if ((int64_t)film.number * film.scale / film.rate % 8 > 4) DrawSubtitle(renderer, w, h, "A film without actors");
+    if ((int64_t)film.number * film.scale / film.rate % 8 > 4) {
+      DrawSubtitle(renderer, film.w, film.h, "A film without actors");
+    }
     VYR_RenderPresent(renderer);
     uint64_t next = start + (uint64_t)film.number * 1000 * (uint64_t)film.scale / (uint64_t)film.rate;
     uint64_t now = VYR_GetTicks();

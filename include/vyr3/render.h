@@ -162,7 +162,8 @@ bool VYR_UpdateNVTexture(VYR_Texture *texture, const VYR_Rect *rect, const uint8
 
 /* Memory to write new pixels to (it need not hold the old ones); they count from the unlock on. Streaming textures.
    Video with planes is locked as a whole: they follow one another, U and V with half the pitch (rounded up), pairs of
-   them with all of it. The surface belongs to the texture, and is gone after the unlock. */
+   them with all of it. Video without (YUY2, UYVY, YVYU) can only be updated. The surface belongs to the texture, and is
+   gone after the unlock. */
 bool VYR_LockTexture(VYR_Texture *texture, const VYR_Rect *rect, void **pixels, int *pitch);
 bool VYR_LockTextureToSurface(VYR_Texture *texture, const VYR_Rect *rect, VYR_Surface **surface);
 void VYR_UnlockTexture(VYR_Texture *texture);

@@ -13,6 +13,7 @@
 
 #include "platform/cgxvideo/rows.h"
 #include "platform/exec/system_libraries.h"
+#include "platform/graphics/stretch.h"
 #include "platform/intuition/intuition_p.h"
 
 inline namespace morphos {
@@ -69,75 +70,81 @@ struct VLayer : WindowCover {
   }
 
   void Draw(const Area &place, uint32_t *row, int left, int right, int y) override {
-    const uint32_t *line = Line(place.Height(), y - place.top);
-    int width = shape.width;
-    int64_t step = (int64_t{width} << 16) / place.Width(), at = step * (left - place.left);
-    if (filter) at += step / 2 - 0x8000;
-    for (int x = left; x < right; ++x, ++row, at += step) {
-      if (keyed && (*row & 0xFFFFFF) != kColorKey) continue;
-      int column = int(at >> 16);
-      if (!filter)
-        *row = line[std::min(column, width - 1)];
-      else
-        *row = Mix(line[std::clamp(column, 0, width - 1)], line[std::clamp(column + 1, 0, width - 1)],
-                   uint32_t(at >> 8 & 255));
-    }
+    if (!filled) return;
+    const uint32_t *line = Line(place.Width(), place.Height(), y - place.top) + (left - place.left);
+    for (int x = 0; x < right - left; ++x) row[x] = !keyed || (row[x] & 0xFFFFFF) == kColorKey ? line[x] : row[x];
   }
 
   void Refresh() {  // with pixels_lock, after new pixels
+    filled = true;
     for (Converted &line : lines) line.row = -1;
-    mixed_at = -1;
+    stretched_row = -1;
     DamageCover(this);
   }
 
  private:
   struct Converted {
     int row = -1;
-    std::vector<uint32_t> pixels;
+    std::vector<uint32_t> pixels;  // and the last one once more
   };
 
-  const std::vector<uint32_t> &Row(int row) {
+  const uint32_t *Row(int row) {
     Converted &line = lines[row & 1];
-    if (line.row == row) return line.pixels;
+    if (line.row == row) return line.pixels.data();
     line.row = row;
-    line.pixels.resize(size_t(shape.width));
+    line.pixels.resize(size_t(shape.width) + 1);
+    uint32_t *to = line.pixels.data();
     const uint8_t *first = shown.get();
     size_t modulo = shape.modulo, y = size_t(row);
     if (shape.format == VSRC_RGB16) {
-      ReadRGB16(first + y * modulo, line.pixels.data(), shape.width);
+      ReadRGB16(first + y * modulo, to, shape.width);
     } else if (shape.format == VSRC_YCbCr16) {
-      ReadYCbCr(first + y * modulo, first + y * modulo + 1, first + y * modulo + 3, 2, 4, line.pixels.data(),
-                shape.width);
+      ReadYCbCr16(first + y * modulo, to, shape.width);
     } else {
       size_t rows = size_t(shape.height) / 2, chroma = std::min(y / 2, rows ? rows - 1 : 0);
       const uint8_t *cb = first + size_t(shape.height) * (modulo / 2) + chroma * (modulo / 4);
       const uint8_t *cr = cb + rows * (modulo / 4);
-      if (!rows || shape.width < 2) cb = cr = kGrey;
-      ReadYCbCr(first + y * (modulo / 2), cb, cr, 1, 1, line.pixels.data(), shape.width);
+      // A single row or column has no Cb and Cr.
+      std::vector<uint8_t> grey(!rows || shape.width < 2 ? size_t(shape.width) : 0, 128);
+      if (!grey.empty()) cb = cr = grey.data();
+      ReadYCbCr420(first + y * (modulo / 2), cb, cr, to, shape.width);
     }
-    return line.pixels;
+    to[shape.width] = to[shape.width - 1];
+    return to;
   }
 
-  // The source's pixels for one row of the screen.
-  const uint32_t *Line(int height, int y) {
-    int64_t step = (int64_t{shape.height} << 16) / height, at = step * y;
-    if (!filter) return Row(std::min(int(at >> 16), shape.height - 1)).data();
-    at += step / 2 - 0x8000;
-    int row = std::clamp(int(at >> 16), 0, shape.height - 1), next = std::clamp(int(at >> 16) + 1, 0, shape.height - 1);
-    auto weight = uint32_t(at >> 8 & 255);
-    if (row == next || !weight) return Row(row).data();
-    if (mixed_at == at) return mixed.data();
-    mixed_at = at;
-    const uint32_t *above = Row(row).data(), *below = Row(next).data();
-    mixed.resize(size_t(shape.width));
-    for (size_t x = 0; x < mixed.size(); ++x) mixed[x] = Mix(above[x], below[x], weight);
-    return mixed.data();
+  std::vector<uint32_t> Spread(int from, int to) const {
+    std::vector<uint32_t> places = Places(from, to);
+    for (size_t i = 0; !filter && i < places.size(); ++i) places[i] = uint32_t(int64_t(i) * from / to) * kPlaceParts;
+    return places;
   }
 
-  static constexpr uint8_t kGrey[1] = {128};
+  // The source's pixels for one row of the place.
+  const uint32_t *Line(int width, int height, int y) {
+    if (int(columns.size()) != width || int(rows.size()) != height) {
+      columns = Spread(shape.width, width), rows = Spread(shape.height, height);
+      stretched.resize(size_t(width));
+      stretched_row = -1;
+    }
+    if (stretched_row == y) return stretched.data();
+    int row = int(rows[size_t(y)] / kPlaceParts);
+    const uint32_t *line = Row(row);
+    if (uint32_t weight = rows[size_t(y)] % kPlaceParts) {
+      mixed.resize(size_t(shape.width) + 1);
+      MixRows(mixed.data(), line, Row(row + 1), shape.width + 1, weight);
+      line = mixed.data();
+    }
+    if (width == shape.width) return line;
+    MixColumns(stretched.data(), line, columns.data(), width);
+    stretched_row = y;
+    return stretched.data();
+  }
+
+  bool filled = false;  // before, the window is seen
   Converted lines[2];
-  std::vector<uint32_t> mixed;
-  int64_t mixed_at = -1;
+  std::vector<uint32_t> columns, rows;  // where those of the place lie in the source
+  std::vector<uint32_t> mixed, stretched;
+  int stretched_row = -1;  // of the place
 };
 
 namespace {

@@ -2,40 +2,12 @@
 #include "platform/host/scale.h"
 
 #include <algorithm>
-#include <cstring>
 
-#include "base/wide.h"
 #include "platform/graphics/graphics_p.h"
+#include "platform/graphics/stretch.h"
 
 inline namespace morphos {
 namespace {
-constexpr uint32_t kOne = 256;  // parts of a pixel
-
-WIDE_VECTORS void MixRows(uint32_t *to, const uint32_t *upper, const uint32_t *lower, int width, uint32_t weight) {
-  for (int x = 0; x < width; ++x) to[x] = Mix(upper[x], lower[x], weight);
-}
-
-// Each new pixel from the two of the row around its place. They are put side by side first, for the vectors' sake.
-WIDE_VECTORS void MixColumns(uint32_t *to, const uint32_t *row, const uint32_t *places, int width) {
-  constexpr int kPart = 64;
-  for (; width > 0; width -= kPart, to += kPart, places += kPart) {
-    int count = std::min(width, kPart);
-    uint32_t pairs[kPart][2];
-    for (int x = 0; x < count; ++x) memcpy(pairs[x], row + places[x] / kOne, sizeof pairs[x]);
-    for (int x = 0; x < count; ++x) to[x] = Mix(pairs[x][0], pairs[x][1], places[x] % kOne);
-  }
-}
-
-// Where the middle of each new pixel lies between those that there are, in parts of a pixel.
-std::vector<uint32_t> Places(int from, int to) {
-  std::vector<uint32_t> places;
-  for (int64_t i = 0; i < to; ++i) {
-    int64_t middle = (2 * i + 1) * from * int{kOne} / (2 * to) - int{kOne / 2};
-    places.push_back(uint32_t(std::clamp<int64_t>(middle, 0, (from - 1) * int64_t{kOne})));
-  }
-  return places;
-}
-
 // The largest box of these proportions in the middle of the window.
 Area Fit(int width, int height, int window_width, int window_height) {
   int64_t by_height = int64_t{width} * window_height / height, by_width = int64_t{height} * window_width / width;
@@ -74,9 +46,9 @@ void Scaler::Draw(const Area &area, HostPicture *picture) {
   const uint32_t *columns = &columns_[size_t(area.left - place_.left)];
   for (int y = area.top; y < area.bottom; ++y) {
     uint32_t row = rows_[size_t(y - place_.top)];
-    const uint32_t *upper = &pixels_[size_t(row / kOne) * size_t(width_)];
-    const uint32_t *lower = row % kOne ? upper + width_ : upper;
-    MixRows(mixed_.data(), upper, lower, width_, row % kOne);
+    const uint32_t *upper = &pixels_[size_t(row / kPlaceParts) * size_t(width_)];
+    const uint32_t *lower = row % kPlaceParts ? upper + width_ : upper;
+    MixRows(mixed_.data(), upper, lower, width_, row % kPlaceParts);
     mixed_.back() = mixed_[size_t(width_) - 1];
     MixColumns(picture->pixels() + size_t(y) * size_t(picture->width()) + area.left, mixed_.data(), columns,
                area.Width());

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "scene.h"
+#include "tests/sweep.h"
 
 class OverlayRenderer : public testing::Test {
  protected:
@@ -51,6 +52,12 @@ class OverlayRenderer : public testing::Test {
   }
   static bool IsRed(uint32_t color) { return color >> 16 > 240 && (color >> 8 & 255) < 16 && (color & 255) < 16; }
 
+  static int Difference(uint32_t a, uint32_t b) {  // of the channel that differs most
+    int worst = 0;
+    for (int shift : {0, 8, 16}) worst = std::max(worst, std::abs(int(a >> shift & 255) - int(b >> shift & 255)));
+    return worst;
+  }
+
   VYR_Window *window;
   VYR_Renderer *renderer;
   bool subtitle = false;
@@ -71,7 +78,7 @@ TEST_F(OverlayRenderer, DrawsTheSameSceneAndShowsIt) {
     for (int x = 0; x < 319; ++x) {
       uint32_t a = Canvas::ColorAt(picture, x, y),
                b = shown.At(win->LeftEdge + win->BorderLeft + x, win->TopEdge + win->BorderTop + y);
-      for (int shift : {0, 8, 16}) wrong += std::abs(int(a >> shift & 255) - int(b >> shift & 255)) > 7;
+      wrong += Difference(a, b) > 7;
     }
   EXPECT_EQ(wrong, 0);
   VYR_DestroySurface(picture);
@@ -220,4 +227,118 @@ TEST_F(OverlayRenderer, ComposesInLogicalPixels) {
   EXPECT_EQ(Shown(323, 243), 0xFFFFFFu);  // 6.4 pixels each, below a bar of 80
   EXPECT_EQ(Shown(315, 243), 0u);
   EXPECT_EQ(Shown(330, 243), 0u);
+}
+
+// A part of a film, in every order of bytes and every kind of layer, is what the software makes of it.
+TEST_F(OverlayRenderer, ShowsEveryPixelOfAFilm) {
+  constexpr int kWidth = 64, kHeight = 48;
+  std::vector<uint32_t> colors(kWidth * kHeight);
+  for (int i = 0; i < kWidth * kHeight; ++i) {
+    int x = i % kWidth / 2 * 2, y = i / kWidth / 2 * 2, light = i % 2 * 30;
+    colors[size_t(i)] = 0xFF000000 | uint32_t(20 + 3 * x + light) << 16 | uint32_t(200 - 3 * y + light) << 8 |
+                        uint32_t(100 + x - y + light);
+  }
+  for (uint32_t able : {0xD, 0x5, 0x4}) {
+    VideoHardware hardware;
+    hardware.formats = able;
+    SetVideoHardware(hardware);
+    Open();
+    for (VYR_PixelFormat format :
+         {VYR_PIXELFORMAT_IYUV, VYR_PIXELFORMAT_YV12, VYR_PIXELFORMAT_NV12, VYR_PIXELFORMAT_NV21, VYR_PIXELFORMAT_YUY2,
+          VYR_PIXELFORMAT_UYVY, VYR_PIXELFORMAT_YVYU, VYR_PIXELFORMAT_XRGB8888}) {
+      bool packed = format == VYR_PIXELFORMAT_YUY2 || format == VYR_PIXELFORMAT_UYVY || format == VYR_PIXELFORMAT_YVYU;
+      int pitch = kWidth * (format == VYR_PIXELFORMAT_XRGB8888 ? 4 : packed ? 2 : 1);
+      std::vector<uint32_t> pixels(colors.size()), expected(colors.size());
+      ASSERT_TRUE(VYR_ConvertPixels(kWidth, kHeight, VYR_PIXELFORMAT_XRGB8888, colors.data(), kWidth * 4, format,
+                                    pixels.data(), pitch));
+      VYR_ConvertPixels(kWidth, kHeight, format, pixels.data(), pitch, VYR_PIXELFORMAT_XRGB8888, expected.data(),
+                        kWidth * 4);
+      VYR_Texture *film = VYR_CreateTexture(renderer, format, VYR_TEXTUREACCESS_STREAMING, kWidth, kHeight);
+      ASSERT_TRUE(VYR_UpdateTexture(film, nullptr, pixels.data(), pitch)) << VYR_GetError();
+      VYR_FRect part = {8, 4, 40, 36}, place = {10, 20, 40, 36};
+      Clear(0, 0, 0);
+      VYR_RenderTexture(renderer, film, &part, &place);
+      VYR_RenderPresent(renderer);
+      Window *win = FindWindow("overlay");
+      Picture shown = TakePicture();
+      int worst = 0;
+      for (int y = 0; y < 36; ++y)
+        for (int x = 0; x < 40; ++x) {
+          uint32_t a = expected[size_t((y + 4) * kWidth + x + 8)],
+                   b = shown.At(win->LeftEdge + win->BorderLeft + 10 + x, win->TopEdge + win->BorderTop + 20 + y);
+          worst = std::max(worst, Difference(a, b));
+        }
+      EXPECT_LE(worst, 8) << VYR_GetPixelFormatName(format) << " on a display with " << able;
+      VYR_DestroyTexture(film);
+    }
+    EXPECT_EQ(TakeVideoCalls().find("320x200"), std::string::npos);  // nothing was composed
+    VYR_Quit();
+  }
+}
+
+// Both once left parts of the window black, or empty.
+TEST_F(OverlayRenderer, FillsAWindowOfAnotherSize) {
+  Open(160, 120, VYR_WINDOW_RESIZABLE);
+  auto resize = [this](int w, int h) {
+    VYR_SetWindowSize(window, w, h);
+    VYR_SyncWindow(window);
+    VYR_PumpEvents();
+  };
+  VYR_Texture *target = VYR_CreateTexture(renderer, VYR_PIXELFORMAT_XRGB8888, VYR_TEXTUREACCESS_TARGET, 16, 16);
+  VYR_SetRenderTarget(renderer, target);  // the window's frame has begun
+  VYR_SetRenderTarget(renderer, nullptr);
+  resize(320, 240);
+  Clear(0, 0, 0);
+  VYR_SetRenderDrawColor(renderer, 255, 255, 255, 255);
+  VYR_RenderFillRect(renderer, nullptr);
+  VYR_RenderPresent(renderer);
+  EXPECT_EQ(Shown(310, 230), 0xFFFFFFu);
+
+  VYR_Texture *film = VYR_CreateTexture(renderer, VYR_PIXELFORMAT_IYUV, VYR_TEXTUREACCESS_STREAMING, 32, 24);
+  VYR_Rect place = {20, 20, 100, 80};
+  VYR_SetRenderViewport(renderer, &place);
+  for (int i = 0; i < 8; ++i) ShowFilm(film);
+  EXPECT_TRUE(IsRed(Shown(110, 90)));
+  resize(200, 150);
+  Clear(255, 255, 255);
+  VYR_RenderPresent(renderer);
+  EXPECT_EQ(Shown(30, 30), 0xFFFFFFu);
+  EXPECT_EQ(Shown(110, 90), 0xFFFFFFu);
+}
+
+// A film that meets a lack of memory anywhere goes on, with an error or a worse picture.
+TEST(OverlayRendererWithoutMemory, GoesOnAndLeavesNothing) {
+  SweepAllocations([] {
+    VYR_SetHint("VYR_RENDER_DRIVER", "overlay");
+    VYR_Window *window = nullptr;
+    VYR_Renderer *renderer = nullptr;
+    if (!VYR_Init(VYR_INIT_VIDEO) || !VYR_CreateWindowAndRenderer("", 64, 48, VYR_WINDOW_RESIZABLE, &window, &renderer))
+      return false;
+    VYR_Texture *film = VYR_CreateTexture(renderer, VYR_PIXELFORMAT_IYUV, VYR_TEXTUREACCESS_STREAMING, 32, 24);
+    VYR_Texture *target = VYR_CreateTexture(renderer, VYR_PIXELFORMAT_XRGB8888, VYR_TEXTUREACCESS_TARGET, 16, 16);
+    if (!film || !target) return false;
+    uint8_t pixels[32 * 24 * 3 / 2] = {};
+    VYR_Rect part = {0, 0, 32, 8};
+    VYR_FRect place = {-8, -8, 40, 40};
+    bool good = true;
+    for (int frame = 0; frame < 6; ++frame) {
+      good &= VYR_UpdateTexture(film, frame & 1 ? &part : nullptr, pixels, 32) && VYR_RenderClear(renderer);
+      good &= VYR_RenderTexture(renderer, film, nullptr, nullptr);
+      if (frame == 2) good &= VYR_RenderDebugText(renderer, 1, 1, "?") && VYR_SetWindowSize(window, 80, 60);
+      if (frame == 3) {
+        good &= VYR_SetRenderTarget(renderer, target) && VYR_RenderClear(renderer) &&
+                VYR_SetRenderTarget(renderer, nullptr);
+        good &= VYR_RenderTextureRotated(renderer, target, nullptr, &place, 30, nullptr, VYR_FLIP_NONE);
+      }
+      if (frame == 4) {
+        VYR_Surface *picture = VYR_RenderReadPixels(renderer, nullptr);
+        good &= picture != nullptr;
+        VYR_DestroySurface(picture);
+      }
+      good &= VYR_RenderPresent(renderer);
+      VYR_PumpEvents();
+    }
+    VYR_DestroyTexture(film);
+    return good;
+  });
 }

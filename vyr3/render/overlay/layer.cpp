@@ -121,7 +121,7 @@ bool OVL_SetupOverlay(VYR_OverlayData *data, Window *win, const LayerPlan &plan,
   return true;
 }
 
-void OVL_SetGeometry(VYR_OverlayData *data, Window *win, const VYR_Rect &rect) {
+static void OVL_SetGeometry(VYR_OverlayData *data, Window *win, const VYR_Rect &rect) {
   VYR_Rect inner = InnerBox(win);
   int right = inner.w - (rect.x + rect.w), bottom = inner.h - (rect.y + rect.h);
   // These two count to the layer's last pixel. Where the window has no border, nothing lies behind its last one.
@@ -230,6 +230,11 @@ void OVL_PaintWindowBackground(VYR_OverlayData *data, Window *win, const VYR_Rec
   if (keyed) FillWindowRect(win, left, top, right - left, bottom - top, data->color_key);
 }
 
+void OVL_PlaceOverlay(VYR_OverlayData *data, Window *win, const VYR_Rect &rect) {
+  OVL_SetGeometry(data, win, rect);
+  OVL_PaintWindowBackground(data, win, rect, true);
+}
+
 // Some displays forget the layer's picture when it moves.
 static void Refill(VYR_OverlayData *data) {
   VYR_Surface *composition = data->composition;
@@ -252,7 +257,7 @@ void OVL_WindowEvent(VYR_Renderer *renderer, const VYR_WindowEvent *event) {
   switch (event->type) {
     case VYR_EVENT_WINDOW_EXPOSED:
       data->repaint = true;
-      if (active) OVL_PaintWindowBackground(data, win, data->layer_rect, true);
+      if (active) OVL_PlaceOverlay(data, win, data->layer_rect);
       return;
     case VYR_EVENT_WINDOW_MOVED:
       MOS_TRACE("window moved to %d,%d, overlay %s", int(event->data1), int(event->data2),
@@ -264,6 +269,8 @@ void OVL_WindowEvent(VYR_Renderer *renderer, const VYR_WindowEvent *event) {
     case VYR_EVENT_WINDOW_RESIZED:
     case VYR_EVENT_WINDOW_PIXEL_SIZE_CHANGED:
       data->repaint = true;
+      // A frame that has begun, but not to draw, gets the new size.
+      if (!data->composition_drawn && !data->pending.texture) data->composition_sized = false;
       return;
     default:
       return;

@@ -134,9 +134,9 @@ uint32_t OVL_QueryScreen(Screen *screen, uint32_t attribute);  // 0: not known
 // layer.cpp
 bool OVL_SetupOverlay(VYR_OverlayData *data, Window *win, const LayerPlan &plan, bool defer);
 void OVL_DestroyOverlay(VYR_OverlayData *data);
-void OVL_SetGeometry(VYR_OverlayData *data, Window *win, const VYR_Rect &rect);
-uint8_t *OVL_LockOverlay(VYR_OverlayData *data, size_t *modulo);  // null when it can't be written now
-void OVL_SwapOverlay(VYR_OverlayData *data);                      // shows what was written
+void OVL_PlaceOverlay(VYR_OverlayData *data, Window *win, const VYR_Rect &rect);  // and paints around it
+uint8_t *OVL_LockOverlay(VYR_OverlayData *data, size_t *modulo);                  // null when it can't be written now
+void OVL_SwapOverlay(VYR_OverlayData *data);                                      // shows what was written
 void OVL_UnlockAndSwap(VYR_OverlayData *data);
 uint32_t OVL_ChooseSourceFormat(VYR_OverlayData *data, const Window *win, const RenderTexture *texture);
 void OVL_FillWindow(Window *win, uint32_t color);

@@ -27,8 +27,7 @@ static bool SetupForTexture(VYR_OverlayData *data, Window *win) {
 static bool ShowTexture(VYR_OverlayData *data, Window *win) {
   if (!SetupForTexture(data, win)) return false;
   const PendingCopy &copy = data->pending;
-  OVL_SetGeometry(data, win, copy.window_rect);
-  OVL_PaintWindowBackground(data, win, copy.window_rect, true);
+  OVL_PlaceOverlay(data, win, copy.window_rect);
   uint32_t generation = DataOf(copy.texture)->generation;
   bool same_part = SameRect(copy.source, data->direct_source);
   if (copy.texture == data->direct_texture && generation == data->direct_generation && same_part &&
@@ -56,7 +55,7 @@ static bool ShowColor(VYR_OverlayData *data, Window *win) {
     return true;
   }
   if (data->plan.mode != kDirect || data->layer_window != win) return false;
-  OVL_PaintWindowBackground(data, win, data->layer_rect, true);
+  OVL_PlaceOverlay(data, win, data->layer_rect);
   if (data->layer_filled && color == data->layer_fill_color && !data->drawing_into_window) {
     WaitIfWanted(data);
     return true;
@@ -89,8 +88,7 @@ static bool ShowComposition(VYR_OverlayData *data, Window *win) {
   bool filter = data->compose_filter && (composition->w != area.w || composition->h != area.h);
   if (!OVL_SetupOverlay(data, win, {kComposed, VSRC_RGB16, composition->w, composition->h, filter}, false))
     return false;
-  OVL_SetGeometry(data, win, area);
-  OVL_PaintWindowBackground(data, win, area, true);
+  OVL_PlaceOverlay(data, win, area);
   if (!OVL_UploadRGB(data, composition, {0, 0, composition->w, composition->h})) return false;
   data->direct_texture = nullptr;
   data->layer_filled = false;
@@ -127,7 +125,7 @@ static bool ShowFrame(VYR_Renderer *renderer) {
   // Nothing was drawn: what the layer shows stays.
   if (!direct && !composed && !data->clear_pending && data->layer && data->layer_window == win &&
       (data->direct_texture || data->layer_filled) && !data->drawing_into_window) {
-    OVL_PaintWindowBackground(data, win, data->layer_rect, true);
+    OVL_PlaceOverlay(data, win, data->layer_rect);
     WaitIfWanted(data);
     return true;
   }
