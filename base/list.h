@@ -36,6 +36,7 @@ class List {
     return true;
   }
   void Clear() { count_ = 0; }
+  void Shorten(size_t count) { count_ = count; }  // to the first ones
   void Pop() { --count_; }
 
   bool Failed() const { return failed_; }

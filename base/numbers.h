@@ -24,3 +24,10 @@ constexpr Int SaturateToInt(Float value) {
   if (value >= Float(high)) return high;
   return Int(value);
 }
+
+// The same, but down to the next whole number.
+template <class Int, class Float>
+constexpr Int FloorToInt(Float value) {
+  Int whole = SaturateToInt<Int>(value);
+  return whole - (Float(whole) > value && whole > std::numeric_limits<Int>::min());
+}

@@ -1,6 +1,7 @@
 // Copies, conversions and blends between surfaces, beside pixman and libyuv.
 // peer: pixman-1
 // peer: library yuv
+#include <libyuv/convert.h>
 #include <libyuv/convert_argb.h>
 #include <libyuv/convert_from_argb.h>
 #include <libyuv/planar_functions.h>
@@ -85,6 +86,22 @@ void CompareAll(int width, int height) {
   pixman("565 to ARGB", rgb565, to_argb, PIXMAN_OP_SRC);
   yuv("ARGB to 565", argb, to_565, libyuv::ARGBToRGB565);
   pixman("ARGB to 565", argb, to_565, PIXMAN_OP_SRC);
+
+  if (large) {
+    std::vector<uint8_t> frame(size_t(width) * size_t(height) * 3 / 2);
+    uint8_t *u = frame.data() + width * height, *v = u + width * height / 4;
+    Compare(
+        "ARGB to I420",
+        [&] {
+          VYR_ConvertPixels(width, height, VYR_PIXELFORMAT_ARGB8888, argb.bytes(), argb.pitch(), VYR_PIXELFORMAT_IYUV,
+                            frame.data(), width);
+        },
+        "libyuv",
+        [&] {
+          libyuv::ARGBToI420(argb.bytes(), argb.pitch(), frame.data(), width, u, width / 2, v, width / 2, width,
+                             height);
+        });
+  }
 
   VYR_SetSurfaceBlendMode(argb.surface, VYR_BLEND_ALPHA);
   pixman("blend ARGB", argb, to_xrgb, PIXMAN_OP_OVER);

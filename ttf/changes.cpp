@@ -4,9 +4,10 @@
 #include "glyph.h"
 #include "library.h"
 #include "links.h"
+#include "text.h"
 
 static void MarkTexts(TTF_Font *font) {
-  for (FontText *text = font->texts; text; text = text->next) text->text->internal->layout_dirty = true;
+  for (FontText *text = font->texts; text; text = text->next) MarkText(text->text);
 }
 
 void FontChanged(TTF_Font *font, Stale what) {

@@ -219,9 +219,8 @@ static bool DrawLines(const Page &page, const TextRun &run, const WrappedText &w
   for (size_t i = 0; i < wrapped.lines.Count(); ++i) {
     const TTF_TextLine &line = wrapped.lines[i];
     TextExtent extent;
-    if (!TTF_GetTextExtent({run.font, line.start, line.length, run.direction, run.script}, Margin::kKept, &extent)) {
-      return false;
-    }
+    const TextRun part = {run.font, run.text + line.start, line.length, run.direction, run.script};
+    if (!TTF_GetTextExtent(part, Margin::kKept, &extent)) return false;
     int x = AlignLine(font, page.surface->w, extent.width);
     if (!DrawLine(page, font, extent, x, int(i) * font->line_skip)) return false;
   }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <functional>
 #include <new>
+#include <utility>
 
 #include "base/owner.h"
 #include "base/surface.h"
@@ -173,11 +174,23 @@ static AtlasGlyph *Acquire(AtlasEngine *engine, const TTF_GlyphOperation &op) {
 
 // ---- Texts
 
+// Fresh memory takes the system longer to give than a long text to fill.
+static AtlasText *AllocateText(AtlasEngine *engine, int quads) {
+  AtlasText *spare = std::exchange(engine->spare, nullptr);
+  if (spare && quads <= spare->room && quads >= spare->room / 2) return spare;
+  VYR_FreeMemory(spare);
+  const int room = quads + quads / 8;  // it may grow
+  auto *made = static_cast<AtlasText *>(VYR_AllocateMemory(sizeof(AtlasText) + size_t(room) * sizeof(AtlasQuad)));
+  if (made) made->room = room;
+  return made;
+}
+
 static void FreeText(AtlasEngine *engine, AtlasText *made) {
   for (int i = 0; i < made->count; ++i) {
     if (made->quads[i].glyph) Release(engine, made->quads[i].glyph);
   }
   VYR_FreeMemory(made->drawing);
+  if (made->text->internal->layout_dirty) std::swap(engine->spare, made);
   VYR_FreeMemory(made);
 }
 
@@ -209,15 +222,16 @@ static bool ComesBefore(const AtlasQuad &a, const AtlasQuad &b) {
 bool CreateAtlasText(void *userdata, TTF_Text *text) {
   auto *engine = static_cast<AtlasEngine *>(userdata);
   const TTF_TextState &state = *text->internal;
-  auto *made = static_cast<AtlasText *>(VYR_AllocateMemory(sizeof(AtlasText) + state.num_ops * sizeof(AtlasQuad)));
+  AtlasText *made = AllocateText(engine, state.num_ops);
   if (!made) return false;
   ++engine->texts_made;
   CloseForgottenPages(engine);
-  *made = {text, nullptr, engine->texts, 0, reinterpret_cast<AtlasQuad *>(made + 1)};
+  *made = {text, nullptr, engine->texts, 0, made->room, reinterpret_cast<AtlasQuad *>(made + 1)};
   for (int i = 0; i < state.num_ops; ++i) {
     if (!AddQuad(engine, made, state.ops[i])) return FreeText(engine, made), false;
   }
-  std::sort(made->quads, made->quads + made->count, ComesBefore);
+  AtlasQuad *end = made->quads + made->count;
+  if (!std::is_sorted(made->quads, end, ComesBefore)) std::sort(made->quads, end, ComesBefore);
   if (made->next) made->next->previous = made;
   engine->texts = made;
   text->internal->engine_text = made;
@@ -240,6 +254,7 @@ void EndAtlasEngine(AtlasEngine *engine) {
     state.engine = nullptr;
     state.engine_dirty = true;
   }
+  VYR_FreeMemory(std::exchange(engine->spare, nullptr));
   while (engine->pages) ClosePage(engine, engine->pages);
   TTF_DestroyHashTable(engine->glyphs);
   engine->engine.CreateText = nullptr;

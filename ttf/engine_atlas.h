@@ -43,6 +43,7 @@ struct AtlasText {
   TTF_Text *text;
   AtlasText *previous, *next;  // of the same engine
   int count;
+  int room;          // for so many of them
   AtlasQuad *quads;  // behind this record
   void *drawing;     // what the engine made of them, in one block of memory; may be null
 };
@@ -64,6 +65,7 @@ struct AtlasEngine {
   AtlasPage *pages;       // the first ones are filled first, so that the last ones can close
   TTF_HashTable *glyphs;  // AtlasGlyph, by itself
   AtlasText *texts;
+  AtlasText *spare;  // the memory of a text that is being changed; may be null
   uint32_t texts_made;
 };
 

@@ -18,7 +18,7 @@ struct FallbackLink {
 };
 
 // A text as its font knows it. It lies in the text's own allocation, and the text puts it into the list and out of it.
-// FontChanged sets text->internal->layout_dirty; a font that closes takes its texts out of the list and leaves them
+// FontChanged marks it as changed; a font that closes takes its texts out of the list and leaves them
 // without a font.
 struct FontText {
   TTF_Text *text;

@@ -58,8 +58,8 @@ constexpr int kDistanceMargin = 8;  // on each side
 bool TTF_GetTextExtent(const TextRun &run, Margin margin, TextExtent *extent);
 
 struct TTF_TextLine {
-  const char *start;  // in the wrapped string
-  int length;
+  int start, length;        // bytes of the wrapped string
+  int widest, top, bottom;  // how far the glyphs reach in all lines up to this one
 };
 struct Wrapping {
   int first_x;  // where the first line begins
@@ -71,8 +71,9 @@ struct WrappedText {
   List<TTF_TextLine> lines;
   int width = 0, height = 0;
 };
-// False with an error, also when the whole text is 0 pixels wide.
-bool TTF_WrapText(const TextRun &run, const Wrapping &wrapping, WrappedText *wrapped);
+// False with an error, also when the whole text is 0 pixels wide. The first `kept` lines of a text that was wrapped in
+// the same way stay as they are: up to a line feed, with more lines behind them before and after.
+bool TTF_WrapText(const TextRun &run, const Wrapping &wrapping, WrappedText *wrapped, size_t kept = 0);
 
 // What a font has laid out last. Only TTF_LayoutText reads it.
 struct LayoutCache {

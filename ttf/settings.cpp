@@ -45,8 +45,10 @@ void TTF_SetFontStyle(TTF_Font *font, TTF_FontStyleFlags style) {
   TTF_FontStyleFlags changed = font->style ^ (style & ~OwnStyle(font));
   if (!changed) return;
   font->style ^= changed;
+  const int height = font->height;  // a line may raise it; slanted glyphs are the wider, the higher they can be
   TTF_UpdateFontMetrics(font);
-  FontChanged(font, changed & (TTF_STYLE_BOLD | TTF_STYLE_ITALIC) ? Stale::kImages : Stale::kLayouts);
+  const bool wider = font->style & TTF_STYLE_ITALIC && font->height != height;
+  FontChanged(font, wider || changed & (TTF_STYLE_BOLD | TTF_STYLE_ITALIC) ? Stale::kImages : Stale::kLayouts);
 }
 
 TTF_FontStyleFlags TTF_GetFontStyle(const TTF_Font *font) {

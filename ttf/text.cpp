@@ -25,7 +25,7 @@ static void ChangeFont(TTF_Text *text, TTF_Font *font) {
   if (link->next) link->next->previous = link;
   if (font) font->texts = link;
   text->internal->font = font;
-  text->internal->layout_dirty = true;
+  MarkText(text);
 }
 
 TTF_Text *TTF_CreateText(TTF_TextEngine *engine, TTF_Font *font, const char *string, size_t length) {
@@ -53,7 +53,6 @@ static void DropLayout(TTF_Text *text) {
   TTF_TextState &state = *text->internal;
   DropEngineText(text);
   state.engine_dirty = true;
-  VYR_FreeMemory(state.layout->line_starts);
   state.ops = nullptr;
   state.clusters = nullptr;
   state.layout->line_starts = nullptr;
@@ -112,7 +111,7 @@ TTF_Font *TTF_GetTextFont(TTF_Text *text) { return CheckText(text) ? text->inter
 // Stores a setting; the text is laid out anew if that changed it.
 template <class T>
 static bool Change(TTF_Text *text, T *setting, T value) {
-  if (*setting != value) text->internal->layout_dirty = true;
+  if (*setting != value) MarkText(text);
   *setting = value;
   return true;
 }

@@ -3,6 +3,7 @@
 #pragma once
 #include <vyr3_ttf/engine.h>
 
+#include <algorithm>
 #include <cstring>
 
 #include "base/errors.h"
@@ -14,7 +15,13 @@ struct TTF_TextLayoutSettings {
   uint32_t script;          // 0: the font's
   int wrap_width;
   bool wrap_whitespace_visible;
-  int *line_starts;  // the first cluster of each line but the first; -1 for a line without
+  int *line_starts;  // the first cluster of each line but the first; -1 for a line without; null for fewer than two
+};
+
+// What came before a line.
+struct TextLineMark {
+  int ops;          // how many operations
+  VYR_Point reach;  // how large the text must be to cut no glyph of them
 };
 
 struct TextRecord {
@@ -23,11 +30,22 @@ struct TextRecord {
   TTF_TextLayoutSettings layout;
   FontText link;  // in the list of its font
 
-  // The memory behind the state's arrays, kept for the next layout.
+  // What the last layout made; the state's arrays lie here. The next one takes over the lines before the first change.
   List<TTF_TextDrawOp> ops;
   List<TTF_SubString> clusters;
+  List<int> line_starts;
+  WrappedText wrapped;
+  List<TextLineMark> marks;  // of each line
+  int unchanged = 0;         // bytes of the string since then
 };
 inline TextRecord *RecordOf(TTF_Text *text) { return reinterpret_cast<TextRecord *>(text); }
+
+// The text is to be laid out anew, from a byte on.
+inline void MarkText(TTF_Text *text, int from = 0) {
+  int &unchanged = RecordOf(text)->unchanged;
+  unchanged = std::min(unchanged, from);
+  text->internal->layout_dirty = true;
+}
 
 inline int LengthOf(const TTF_Text *text) { return text->text ? int(strlen(text->text)) : 0; }
 

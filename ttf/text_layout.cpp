@@ -2,7 +2,6 @@
 #include <vyr3/sort.h>
 
 #include <algorithm>
-#include <new>
 
 #include "base/list.h"
 #include "extent.h"
@@ -33,49 +32,87 @@ class Layouter {
   explicit Layouter(TTF_Text *text)
       : text_(text),
         state_(*text->internal),
-        ops_(RecordOf(text)->ops),
-        clusters_(RecordOf(text)->clusters),
+        record_(*RecordOf(text)),
+        ops_(record_.ops),
+        clusters_(record_.clusters),
+        line_starts_(record_.line_starts),
+        wrapped_(record_.wrapped),
         font_(*state_.font),
         direction_(TextDirectionOf(text)),
         script_(TextScriptOf(text)),
         length_(LengthOf(text)) {}
 
   bool Run() {
-    Empty(&ops_);
-    Empty(&clusters_);
+    size_t kept = CountKeptLines();
+    const VYR_Point old_size = {wrapped_.width, wrapped_.height};
+    record_.unchanged = 0;  // until all is done
+    if (!kept) Keep(&wrapped_.lines, 0);
     const TTF_TextLayoutSettings &layout = *state_.layout;
     Wrapping wrapping = {state_.x, layout.wrap_width, !layout.wrap_whitespace_visible, Margin::kCut};
-    if (!TTF_WrapText({&font_, text_->text, length_, direction_, script_}, wrapping, &wrapped_)) return false;
+    if (!TTF_WrapText({&font_, text_->text, length_, direction_, script_}, wrapping, &wrapped_, kept)) return false;
     height_ = wrapped_.height + state_.y;
-    const size_t bytes = size_t(length_), lines = wrapped_.lines.Count();  // seldom more glyphs than bytes
-    ops_.Reserve(bytes + 2 * lines);
-    clusters_.Reserve(bytes + lines + 1);
-    for (line_ = 0; line_ < int(wrapped_.lines.Count()); ++line_) {
+    if (kept && !LookAsBefore(kept, old_size)) kept = 0;
+    ForgetFrom(kept);
+    const size_t lines = wrapped_.lines.Count() - kept;
+    const size_t bytes = size_t(length_ - (kept ? wrapped_.lines[kept].start : 0));  // seldom more glyphs than these
+    ops_.Reserve(ops_.Count() + bytes + 2 * lines);
+    clusters_.Reserve(clusters_.Count() + bytes + lines + 1);
+    for (line_ = int(kept); line_ < int(wrapped_.lines.Count()); ++line_) {
       const TTF_TextLine &line = wrapped_.lines[line_];
-      start_ = int(line.start - text_->text);
+      start_ = line.start;
+      record_.marks.Push({int(ops_.Count()), reach_});
       if (line.length && !AddLine(line)) return false;
       AddEnd(TTF_SUBSTR_LINE_LAST, start_ + line.length);
     }
     line_ = 0;
     AddEnd(TTF_SUBSTR_TEXT_LAST, length_);
-    if (clusters_.Failed() || ops_.Failed()) return VYR_SetOutOfMemoryError();
+    if (clusters_.Failed() || ops_.Failed() || record_.marks.Failed()) return VYR_SetOutOfMemoryError();
     return FinishClusters() && Store();
   }
 
  private:
-  // For a new start, also after a lack of memory.
+  // Keeps the first items; none after a lack of memory, which is forgotten.
   template <class T>
-  static void Empty(List<T> *list) {
-    if (list->Failed()) {
-      list->~List();
-      new (list) List<T>;
-    }
-    list->Clear();
+  static void Keep(List<T> *list, size_t count) {
+    if (list->Failed()) VYR_FreeMemory(list->Take());
+    list->Shorten(count);
+  }
+
+  // The lines before the first change that are sure to stay as they are. They end with a line feed, and are neither in
+  // the old nor in the new text the last ones, which are cut where the text ends.
+  size_t CountKeptLines() const {
+    const List<TTF_TextLine> &lines = wrapped_.lines;
+    const int most = std::min(record_.unchanged, length_ - 1);
+    if (most <= 0 || lines.Count() < 2 || state_.y < 0 || font_.line_skip < 0) return 0;
+    auto starts_behind = [](int place, const TTF_TextLine &line) { return place < line.start; };
+    auto kept = size_t(std::upper_bound(lines.begin(), lines.end(), most, starts_behind) - lines.begin()) - 1;
+    auto behind_feed = [&](int start) { return start && text_->text[start - 1] == '\n'; };
+    while (kept && !behind_feed(lines[kept].start)) --kept;
+    return kept;
+  }
+
+  // Whether the first lines are where they were, and cut as they were, in a text of another size.
+  bool LookAsBefore(size_t lines, const VYR_Point &old_size) const {
+    const VYR_Point &reach = record_.marks[lines].reach;
+    auto same = [](int size, int old, int needed) { return size == old || needed <= std::min(size, old); };
+    return (font_.alignment == TTF_HORIZONTAL_ALIGN_LEFT || wrapped_.width == old_size.x) &&
+           same(wrapped_.width, old_size.x, reach.x) && same(wrapped_.height, old_size.y, reach.y - state_.y);
+  }
+
+  void ForgetFrom(size_t line) {
+    const TextLineMark mark = line ? record_.marks[line] : TextLineMark{};
+    reach_ = mark.reach;
+    first_cluster_ = line ? size_t(line_starts_[line - 1]) : 0;
+    Keep(&ops_, size_t(mark.ops));
+    Keep(&clusters_, first_cluster_);
+    Keep(&line_starts_, line ? line - 1 : 0);
+    Keep(&record_.marks, line);
   }
 
   bool AddLine(const TTF_TextLine &line) {
     TextExtent extent;
-    if (!TTF_GetTextExtent({&font_, line.start, line.length, direction_, script_}, Margin::kCut, &extent)) return false;
+    const TextRun run = {&font_, text_->text + line.start, line.length, direction_, script_};
+    if (!TTF_GetTextExtent(run, Margin::kCut, &extent)) return false;
     int left = AlignLine(&font_, wrapped_.width, extent.width);
     if (!line_) left += state_.x;
     top_ = line_ * font_.line_skip + extent.y + state_.y;
@@ -101,6 +138,8 @@ class Layouter {
     Span x = {0, (glyph.x >> 6) + left + box.left - outline, box.width + 2 * outline};
     Span y = {0, (glyph.y >> 6) + top_ - box.top - outline, box.rows + 2 * outline};
     if (!margin) {
+      reach_.x = std::max(reach_.x, x.place + x.length - left);
+      reach_.y = std::max(reach_.y, y.place + y.length - top_);
       x.Clip(left + wrapped_.width);
       y.Clip(top_ + height_);
     }
@@ -148,14 +187,15 @@ class Layouter {
 
   bool FinishClusters() {
     size_t lines = wrapped_.lines.Count();
-    for (size_t i = 1; i < lines; ++i) line_starts_.Push(-1);
+    for (size_t i = line_starts_.Count() + 1; i < lines; ++i) line_starts_.Push(-1);
     if (line_starts_.Failed()) return VYR_SetOutOfMemoryError();
-    TTF_SubString *first = clusters_.begin(), *last = nullptr;
+    TTF_SubString *first = clusters_.begin() + first_cluster_, *last = first_cluster_ ? first - 1 : nullptr;
     auto out_of_order = [](const TTF_SubString &a, const TTF_SubString &b) { return TTF_CompareClusters(&a, &b) > 0; };
     if (std::adjacent_find(first, clusters_.end(), out_of_order) != clusters_.end()) {
-      VYR_Sort(first, clusters_.Count(), sizeof *first, TTF_CompareClusters);
+      VYR_Sort(first, size_t(clusters_.end() - first), sizeof *first, TTF_CompareClusters);
     }
-    for (const TTF_SubString &cluster : clusters_) {
+    for (const TTF_SubString *next = first; next != clusters_.end(); ++next) {
+      const TTF_SubString cluster = *next;
       if (last && last->offset == cluster.offset && !(last->flags & TTF_SUBSTR_LINE_LAST)) {
         last->flags |= cluster.flags;
         Unite(&last->rect, cluster.rect);
@@ -166,7 +206,7 @@ class Layouter {
       Complete(kept, last);
       last = kept;
     }
-    while (clusters_.Count() > size_t(last + 1 - first)) clusters_.Pop();
+    clusters_.Shorten(size_t(last + 1 - clusters_.begin()));
     return true;
   }
 
@@ -211,21 +251,25 @@ class Layouter {
     state_.ops = ops_.Data();
     state_.num_clusters = int(clusters_.Count());
     state_.clusters = clusters_.Data();
-    state_.layout->line_starts = line_starts_.Take();
+    state_.layout->line_starts = line_starts_.Empty() ? nullptr : line_starts_.Data();
+    record_.unchanged = length_;
     return true;
   }
 
   TTF_Text *text_;
   TTF_TextState &state_;
+  TextRecord &record_;
   List<TTF_TextDrawOp> &ops_;
   List<TTF_SubString> &clusters_;
+  List<int> &line_starts_;
+  WrappedText &wrapped_;
   TTF_Font &font_;
   const TTF_Direction direction_;
   const uint32_t script_;
   const int length_;
-  WrappedText wrapped_;
-  int height_ = 0;  // of the text, with what is above its first line
-  List<int> line_starts_;
+  int height_ = 0;                      // of the text, with what is above its first line
+  VYR_Point reach_ = {};                // how large the text must be to cut no glyph so far
+  size_t first_cluster_ = 0;            // that is new
   int line_ = 0, start_ = 0, top_ = 0;  // the line at hand: its number, first byte and upper edge
 };
 

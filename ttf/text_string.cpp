@@ -14,9 +14,12 @@ static bool Splice(TTF_Text *text, size_t offset, const char *inserted, size_t l
   if (offset) memcpy(string, text->text, offset);
   memcpy(string + offset, inserted, length);
   memcpy(string + offset + length, tail, rest + 1);
+  const char *old = text->text;
+  size_t same = offset;
+  while (old && old[same] && old[same] == string[same]) ++same;
   VYR_FreeMemory(text->text);
   text->text = string;
-  return text->internal->layout_dirty = true;
+  return MarkText(text, int(same)), true;
 }
 
 // What an argument pair means; 0 for nothing.
@@ -26,7 +29,7 @@ static void RemoveString(TTF_Text *text) {
   if (!text->text) return;
   VYR_FreeMemory(text->text);
   text->text = nullptr;
-  text->internal->layout_dirty = true;
+  MarkText(text);
 }
 
 bool TTF_SetTextString(TTF_Text *text, const char *string, size_t length) {
@@ -63,5 +66,5 @@ bool TTF_DeleteTextString(TTF_Text *text, int offset, int length) {
   if (length < 0 || length > old - offset) length = old - offset;
   if (length == old) return RemoveString(text), true;
   memmove(text->text + offset, text->text + offset + length, size_t(old - offset - length + 1));
-  return text->internal->layout_dirty = true;
+  return MarkText(text, offset), true;
 }

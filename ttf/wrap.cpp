@@ -72,65 +72,72 @@ static int FindNextLine(const char *text, int length, int fit, bool wrapped) {
   return wrapped && blank ? blank : done;
 }
 
-static bool FindLines(Breaking *breaking) {
+// From a byte on.
+static bool FindLines(Breaking *breaking, int at) {
   const TextRun &run = breaking->run;
   const Wrapping &wrapping = breaking->wrapping;
   List<TTF_TextLine> &lines = *breaking->lines;
-  for (int at = 0;;) {
+  for (;;) {
     if (wrapping.trim && at && run.text[at - 1] != '\n') {
       while (at < run.length && IsBlank(run.text[at])) ++at;
     }
     bool first = lines.Empty();
     if (!first) {
       TTF_TextLine &last = lines[lines.Count() - 1];
-      last.length = int(run.text + at - last.start);
+      last.length = at - last.start;
     }
     if (at == run.length) return true;
     int left = run.length - at, fit = left;
-    lines.Push({run.text + at, left});
+    lines.Push({at, left});
     if (lines.Failed()) return false;
     int width = first ? ClampToInt(std::max(int64_t(wrapping.width) - wrapping.first_x, int64_t(1))) : wrapping.width;
     if (wrapping.width && !FindFit(breaking, at, width, !first, &fit)) return false;
+    lines[lines.Count() - 1].top = breaking->top, lines[lines.Count() - 1].bottom = breaking->bottom;
     int next = FindNextLine(run.text + at, left, fit, wrapping.width);
     if (next == left) return true;
     at += next;
   }
 }
 
-static void TrimLine(TTF_TextLine *line, bool last, bool trim) {
-  auto ends_with = [&](char c) { return line->length && line->start[line->length - 1] == c; };
+static void TrimLine(const char *text, TTF_TextLine *line, bool last, bool trim) {
+  text += line->start;
+  auto ends_with = [&](char c) { return line->length && text[line->length - 1] == c; };
   if (ends_with('\n')) {
     --line->length;
     if (ends_with('\r')) --line->length;
-  } else if (!last && line->length && IsSpace(line->start[line->length - 1])) {
+  } else if (!last && line->length && IsSpace(text[line->length - 1])) {
     --line->length;
   }
-  while (trim && line->length && IsSpace(line->start[line->length - 1])) --line->length;
+  while (trim && line->length && IsSpace(text[line->length - 1])) --line->length;
 }
 
-static bool MeasureLines(Breaking *breaking, int *widest) {
+static bool MeasureLines(Breaking *breaking, size_t kept, int *widest) {
   const TextRun &run = breaking->run;
-  *widest = 1;
-  for (const TTF_TextLine &line : *breaking->lines) {
+  *widest = kept ? (*breaking->lines)[kept - 1].widest : 1;
+  for (size_t i = kept; i < breaking->lines->Count(); ++i) {
+    TTF_TextLine &line = (*breaking->lines)[i];
     TextExtent extent;
-    TextRun part = {run.font, line.start, line.length, run.direction, run.script};
+    TextRun part = {run.font, run.text + line.start, line.length, run.direction, run.script};
     if (!TTF_GetTextExtent(part, breaking->wrapping.margin, &extent)) return false;
     *widest = std::max(*widest, extent.width);
     breaking->top = std::min(breaking->top, extent.top);
     breaking->bottom = std::max(breaking->bottom, extent.bottom);
+    line.widest = *widest, line.top = breaking->top, line.bottom = breaking->bottom;
   }
   return true;
 }
 
-bool TTF_WrapText(const TextRun &given, const Wrapping &wrapping, WrappedText *wrapped) {
-  wrapped->lines.Clear();
+bool TTF_WrapText(const TextRun &given, const Wrapping &wrapping, WrappedText *wrapped, size_t kept) {
+  const int start = kept ? wrapped->lines[kept].start : 0;
+  wrapped->lines.Shorten(kept);
   wrapped->width = wrapped->height = 0;
   if (!RequireText(given.font, given.text)) return false;
   if (wrapping.width < 0) return InvalidParameter("wrap_width");
   TextRun run = given;
   run.length = int(strnlen(run.text, size_t(run.length)));
   Breaking breaking = {run, wrapping, &wrapped->lines};
-  if (!FindLines(&breaking)) return false;
+  if (kept) breaking.top = wrapped->lines[kept - 1].top, breaking.bottom = wrapped->lines[kept - 1].bottom;
+  if (!FindLines(&breaking, start)) return false;
   const List<TTF_TextLine> &lines = wrapped->lines;
   bool one = lines.Count() <= 1, left = run.font->alignment == TTF_HORIZONTAL_ALIGN_LEFT;
   TextExtent whole = {};
@@ -139,12 +146,14 @@ bool TTF_WrapText(const TextRun &given, const Wrapping &wrapping, WrappedText *w
   if (one && !TTF_GetTextExtent(measured, wrapping.margin, &whole)) return false;
   if (one && !whole.width && measured.length == run.length) return VYR_SetError("Text has zero width");
 
-  for (TTF_TextLine &line : lines) TrimLine(&line, &line == lines.end() - 1, wrapping.trim);
+  for (size_t i = kept - !!kept; i < lines.Count(); ++i) {
+    TrimLine(run.text, &lines[i], i + 1 == lines.Count(), wrapping.trim);
+  }
   if (wrapping.width) {
     wrapped->width = one && left ? std::clamp(whole.width, 1, wrapping.width) : wrapping.width;
   } else {
     wrapped->width = std::max(whole.width, 1);
-    if (!one && !MeasureLines(&breaking, &wrapped->width)) return false;
+    if (!one && !MeasureLines(&breaking, kept, &wrapped->width)) return false;
   }
   if (!one) {
     int around = run.font->outline + MarginOf(run.font, wrapping.margin);

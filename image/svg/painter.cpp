@@ -9,7 +9,10 @@
 
 constexpr int kLines = 5, kLineWeight = 51;  // together 255
 constexpr int kWidest = 1 << 20;             // places have 10 bits behind the point, and one more when they are sorted
-constexpr size_t kBeyond = 10;               // a row's cover reaches 2 pixels beyond it, and is read 8 at a time
+constexpr size_t kMany = 1000;               // edges on a line: too many to keep them in order
+constexpr size_t kSome = 200;                // the same after kPatience lines of disorder
+constexpr int kPatience = 4;
+constexpr size_t kBeyond = 10;  // a row's cover reaches 2 pixels beyond it, and is read 8 at a time
 
 bool IMG_SVGRasterizer::Start(uint8_t *pixels, int width, int height) {
   if (width > kWidest) return false;
@@ -64,8 +67,9 @@ void IMG_SVGRasterizer::MoveEdges(int line) {
   for (; next_ < edges_.Count() && edges_[order_[next_]].first == line; ++next_) active_.Push(edges_[order_[next_]]);
 }
 
-// From left to right. They are nearly in order; when they aren't, moving one at a time would take too long.
-void IMG_SVGRasterizer::SortEdges() {
+// From left to right. They are nearly in order; when they aren't, moving one at a time would take too long. False when
+// so many are in disorder on line after line that SortCrossings is faster from now on.
+bool IMG_SVGRasterizer::SortEdges() {
   size_t moves = active_.Count() * 8 + 64;
   for (size_t i = 1; i < active_.Count(); ++i) {
     if (active_[i - 1].x <= active_[i].x) continue;
@@ -77,9 +81,12 @@ void IMG_SVGRasterizer::SortEdges() {
       moves -= i - place;
       continue;
     }
+    if (++disorder_ > kPatience && active_.Count() > kSome) return many_ = kSome, false;
     std::sort(active_.begin(), active_.end(), [](const Edge &a, const Edge &b) { return a.x < b.x; });
-    break;
+    return true;
   }
+  disorder_ = 0;
+  return true;
 }
 
 // Where edges cross the line, from left to right: the place, doubled, and 1 more for edges that lead up.
@@ -102,7 +109,6 @@ bool IMG_SVGRasterizer::SortCrossings() {
 
 // False without memory.
 bool IMG_SVGRasterizer::CoverLine(int line, bool even_odd) {
-  constexpr size_t kMany = 1000;  // whose order changes too much from line to line
   MoveEdges(line);
   if (active_.Failed()) return false;
   int winding = 0, start = 0;
@@ -112,8 +118,7 @@ bool IMG_SVGRasterizer::CoverLine(int line, bool even_odd) {
     if (!before) start = place;
     if (!winding) IMG_SVGFillScanline(start, place);
   };
-  if (active_.Count() < kMany) {
-    SortEdges();
+  if (active_.Count() < many_ && SortEdges()) {
     for (const Edge &edge : active_) cross(PlaceOf(edge.x), edge.direction);
     return true;
   }
@@ -209,6 +214,7 @@ void IMG_SVGRasterizer::PaintRow(int y, const IMG_SVGBrush &brush) {
 bool IMG_SVGRasterizer::Fill(const IMG_SVGBrush &brush, bool even_odd) {
   bool done = OrderEdges();
   low_ = width_, high_ = 0;
+  many_ = kMany, disorder_ = 0;
   for (int line = first_line_; done && line < end_line_; ++line) {
     done = CoverLine(line, even_odd);
     if (line % kLines != kLines - 1 && line + 1 < end_line_) continue;

@@ -36,7 +36,7 @@ class IMG_SVGRasterizer {
 
   bool OrderEdges();
   void MoveEdges(int line);
-  void SortEdges();
+  bool SortEdges();
   bool SortCrossings();
   int PlaceOf(int64_t x) const;
   bool CoverLine(int line, bool even_odd);
@@ -49,6 +49,8 @@ class IMG_SVGRasterizer {
   List<uint32_t> starts_;     // how many edges start on each line
   List<uint32_t> order_;      // of the edges
   size_t next_ = 0;           // in that order
+  size_t many_ = 0;           // edges on a line, which are not worth keeping in order
+  int disorder_ = 0;          // lines in a row that had to be sorted as a whole
   List<uint32_t> crossings_;  // where many edges cross a line
   const uint32_t *sorted_ = nullptr;
   List<uint8_t> cover_;  // by how much each pixel's cover differs from the one before

@@ -193,22 +193,35 @@ TEST(Svg, TransparentPixelsTakeTheirNeighboursColour) {
   VYR_DestroySurface(surface);
 }
 
-// Many edges on a line are sorted in another way than few.
+// Many edges on a line are sorted in another way than few, and so are some that come in disorder.
 TEST(Svg, ManyEdgesGiveWhatFewGive) {
-  auto draw = [](int copies) {
-    std::string path;
-    for (int i = 0; i < copies; ++i) path += "M2900 1l90 8h-99zM1200.3 0l-7.1 9h20zM-9 2h30l-4 7zM40 1v8l900-3z";
+  auto draw = [](const std::string &path) {
     return Load("<svg width='3000' height='10'><path d='" + path + "'/></svg>");
   };
-  VYR_Surface *few = draw(1), *many = draw(400);
-  ASSERT_TRUE(few && many) << VYR_GetError();
-  int differing = 0;
-  for (int y = 0; y < 10; ++y)
-    for (int x = 0; x < 3000; ++x) differing += PixelOf(few, x, y) != PixelOf(many, x, y);
-  EXPECT_EQ(differing, 0);
-  EXPECT_EQ(Shown(many, 2930, 8), "000000ff");
-  VYR_DestroySurface(few);
-  VYR_DestroySurface(many);
+  auto repeated = [](const std::string &part, int count) {
+    std::string all;
+    while (count--) all += part;
+    return all;
+  };
+  const std::string shapes = "M2900 1l90 8h-99zM1200.3 0l-7.1 9h20zM-9 2h30l-4 7zM40 1v8l900-3z";
+  // Overlapping bars, their sides in one piece or in one for each line.
+  std::string whole, pieces;
+  for (int x = 0; x < 3000; x += 15) {
+    whole += "M" + std::to_string(x) + " 0h17.3v10h-17.3z";
+    pieces += "M" + std::to_string(x) + " 0h17.3" + repeated("v.2", 50) + "h-17.3" + repeated("v-.2", 50) + "z";
+  }
+  const std::string pairs[][2] = {{shapes, repeated(shapes, 400)}, {whole, pieces}};
+  for (auto &[simple, heavy] : pairs) {
+    VYR_Surface *few = draw(simple), *many = draw(heavy);
+    ASSERT_TRUE(few && many) << VYR_GetError();
+    int differing = 0;
+    for (int y = 0; y < 10; ++y)
+      for (int x = 0; x < 3000; ++x) differing += PixelOf(few, x, y) != PixelOf(many, x, y);
+    EXPECT_EQ(differing, 0);
+    EXPECT_EQ(Shown(many, 2930, 8), "000000ff");
+    VYR_DestroySurface(few);
+    VYR_DestroySurface(many);
+  }
 }
 
 // Places on such rows once overflowed, and pixels were written beyond them.

@@ -408,10 +408,10 @@ const BlockFont FontSet::files_[] = {BlockFont(u"abcd"), BlockFont(u"cdef\u05D0\
                                      BlockFont(u"fgh\u05D1\u05D2", 500)};
 
 std::string RandomString(std::mt19937 &random) {
-  static const char *const kLetters[] = {"a", "b", "c", "d",  "e",      "f",      "g",     "h",
-                                         "?", " ", " ", "\n", "\u05D0", "\u05D1", "\u05D2"};
+  static const char *const kLetters[] = {"a", "b",  "c", "d",  "e",      "f",      "g",     "h",
+                                         "?", "\n", " ", "\n", "\u05D0", "\u05D1", "\u05D2"};
   std::string string;
-  for (size_t left = random() % 12; left; --left) string += kLetters[random() % std::size(kLetters)];
+  for (size_t left = random() % 30; left; --left) string += kLetters[random() % std::size(kLetters)];
   return string;
 }
 
@@ -447,7 +447,8 @@ class Drawing {
 };
 }  // namespace
 
-// Texts once kept glyphs of closed fonts, and places from before a change of a font that theirs fell back on.
+// Texts once kept glyphs of closed fonts, places from before a change of a font that theirs fell back on, and the width
+// of slanted glyphs when a line raised the font.
 TEST(TextChanges, EqualFreshOnesAfterEveryChange) {
   FontLibrary library;
   std::mt19937 random(1);
@@ -464,19 +465,19 @@ TEST(TextChanges, EqualFreshOnesAfterEveryChange) {
   for (int change = 0; change < 10000 && !testing::Test::HasFailure(); ++change) {
     Held &edited = held[random() % std::size(held)];
     const std::string string = RandomString(random);
-    const int place = int(random() % 20) - 5;
+    const int place = int(random() % 60) - 15;
     switch (random() % 8) {
       case 0:
         TTF_SetTextString(edited.text, string.c_str(), 0);
         break;
       case 1:
-        TTF_InsertTextString(edited.text, 0, string.c_str(), 0);
+        TTF_InsertTextString(edited.text, place, string.c_str(), 0);
         break;
       case 2:
         TTF_AppendTextString(edited.text, string.c_str(), 0);
         break;
       case 3:
-        TTF_DeleteTextString(edited.text, place < 0 ? 0 : -1, -1);
+        TTF_DeleteTextString(edited.text, place, place % 2 ? -1 : 2);
         break;
       case 4:
         TTF_SetTextWrapWidth(edited.text, int(random() % 60));

@@ -115,7 +115,7 @@ TurnedPicture::Run TurnedPicture::Row(int y) const {
     auto place = [&](int64_t step, int64_t row, float centre) {
       constexpr int64_t kFar = int64_t(1) << 60;
       double value = double(step) * dx + double(row) * dy + double(SaturateToInt<int64_t>(centre * 65536.)) - 32768;
-      return std::clamp(SaturateToInt<int64_t>(VYR_Floor(value)), -kFar, kFar);
+      return std::clamp(FloorToInt<int64_t>(value), -kFar, kFar);
     };
     run.x = place(step_x_, row_x_, centre_.x);
     run.y = place(step_y_, row_y_, centre_.y);
@@ -132,7 +132,8 @@ void TurnedPicture::ReadNearest(const Run &run, uint8_t *to) const {
   int64_t x = run.x, y = run.y, step_x = step_x_, step_y = step_y_;
   if (flip_x_) x = int64_t(picture_.w) * 65536 - 1 - x, step_x = -step_x;
   if (flip_y_) y = int64_t(picture_.h) * 65536 - 1 - y, step_y = -step_y;
-  auto at = [&] { return picture_.pixels + (y >> 16) * picture_.pitch + (x >> 16) * int(sizeof(Pixel)); };
+  const PixelBlock picture = picture_;  // which no store can change
+  auto at = [&] { return picture.pixels + (y >> 16) * picture.pitch + (x >> 16) * int(sizeof(Pixel)); };
   if (step_x == 65536 && !step_y) {
     memcpy(to, at(), size_t(run.end - run.first) * sizeof(Pixel));
     return;

@@ -224,8 +224,7 @@ INLINE U32 Pick(U32 words, U32 control) {
 class Prepared {
  public:
   INLINE explicit Prepared(const Combination &how)
-      : take(AllWords(how.take)),
-        set(AllWords(how.set)),
+      : set(AllWords(how.set)),
         key(AllWords(how.key)),
         key_mask(AllWords(how.key_mask)),
         alpha(AllWords(0xFFu << how.alpha_shift)),
@@ -233,26 +232,33 @@ class Prepared {
         fill(AllWords(how.fill)),
         modulate(Split(AllWords(how.modulate))),
 #if defined __AVX2__ || defined __ALTIVEC__
-        turn_(PreparePick(how.order)),
-        opacity_(PreparePick(uint32_t(how.alpha_shift / 8) * 0x10001 + kNone * 0x01000100)) {
+        turn_(PreparePick((how.order & how.take) | (kNone * 0x01010101 & ~how.take))),
+        opacity_(PreparePick(uint32_t(how.alpha_shift / 8) * 0x10001 + kNone * 0x01000100)),
+        alphas_(PreparePick(uint32_t(how.alpha_shift / 8) * 0x01010101)) {
   }
 #else
+        take_(AllWords(how.take)),
         turned_(how.order != 0x03020100),
         alpha_shift_(how.alpha_shift) {
     for (int i = 0; i < 4; ++i) shift_[i] = int(how.order >> 8 * i & 3) * 8;
   }
 #endif
 
-  // Source words with their bytes where the destination has them.
+  // The bytes of source words that are taken, where the destination has them.
   INLINE U32 Turn(U32 words) const {
 #if defined __AVX2__ || defined __ALTIVEC__
     return Pick(words, turn_);
 #else
-    if (!turned_) return words;
-    return (words >> shift_[0] & 0xFF) | (words >> shift_[1] & 0xFF) << 8 | (words >> shift_[2] & 0xFF) << 16 |
-           words >> shift_[3] << 24;
+    if (turned_) {
+      words = (words >> shift_[0] & 0xFF) | (words >> shift_[1] & 0xFF) << 8 | (words >> shift_[2] & 0xFF) << 16 |
+              words >> shift_[3] << 24;
+    }
+    return words & take_;
 #endif
   }
+#ifdef __AVX2__
+  INLINE U32 Alphas(U32 words) const { return Pick(words, alphas_); }  // in all four bytes
+#endif
   // The alpha of each word, in both of its halves.
   INLINE U16 Opacity(U32 words) const {
 #if defined __AVX2__ || defined __ALTIVEC__
@@ -263,13 +269,14 @@ class Prepared {
 #endif
   }
 
-  U32 take, set, key, key_mask, alpha, keep, fill;
+  U32 set, key, key_mask, alpha, keep, fill;
   Channels modulate;
 
  private:
 #if defined __AVX2__ || defined __ALTIVEC__
-  U32 turn_, opacity_;
+  U32 turn_, opacity_, alphas_;
 #else
+  U32 take_;
   bool turned_;
   int alpha_shift_, shift_[4];
 #endif
@@ -304,6 +311,18 @@ INLINE U32 Mixed(U32 s, const uint8_t *old, const Prepared &p) {
     if constexpr (mode == kBlendPremultiplied) return AddBytes(s, scale(d, rest));
     if constexpr (mode == kAdd) return AddBytes(scale(s & ~p.alpha, a), d);
 
+#ifdef __AVX2__
+    if constexpr (mode == kMix) {
+      // Each byte beside the one it is mixed with, less 128: then one instruction multiplies and adds.
+      const __m256i from = __m256i((s | p.alpha) ^ 0x80808080), to = __m256i(d ^ 0x80808080);
+      const __m256i alphas = __m256i(p.Alphas(s)), others = __m256i(~U32(alphas));
+      auto mix = [](__m256i factors, __m256i bytes) INLINED {
+        return __m256i(Over255(U16(_mm256_maddubs_epi16(factors, bytes)) + uint16_t(128 * 255 + 1)));
+      };
+      return U32(_mm256_packus_epi16(mix(_mm256_unpacklo_epi8(alphas, others), _mm256_unpacklo_epi8(from, to)),
+                                     mix(_mm256_unpackhi_epi8(alphas, others), _mm256_unpackhi_epi8(from, to))));
+    }
+#endif
     // For mix and modulate, an alpha of 255 makes the rule for colours right for alpha too.
     const Channels from = Split(mode == kMix || mode == kModulate ? s | p.alpha : s), to = Split(d);
     const U32 words = Join(Each(from, to, [&](U16 x, U16 y) INLINED {
@@ -324,7 +343,7 @@ void Combine(const Rows &rows, const Combination &how) {
   const Prepared p(how);
   Run<kWords, 4, 4>(rows, [&](uint8_t *to, const uint8_t *old, const uint8_t *from) INLINED {
     const U32 raw = Load(from);
-    U32 s = (p.Turn(raw) & p.take) | p.set;
+    U32 s = p.Turn(raw) | p.set;
     if constexpr (modulated)
       s = Join(Each(Split(s), p.modulate, [](U16 x, U16 y) INLINED { return Multiply255(x, y); }));
     U32 result = (Mixed<mode>(s, old, p) & p.keep) | p.fill;

@@ -2,7 +2,6 @@
 #include "rgb_rows.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "base/bytes.h"
 #include "base/wide.h"
@@ -183,36 +182,58 @@ WIDE_VECTORS static void WeighInFloats(const uint32_t *__restrict pixels, uint8_
 }
 
 #ifdef __x86_64__
-// The same in whole numbers with 16 bits of fraction, 32 pixels at a time. Such a sum is a little off: where that could
-// matter, within doubt of the next number, the floats decide. Returns how many pixels it did.
-WIDE static int WeighWhole(const uint32_t *pixels, uint8_t *out, int count, const float *factors, int most,
-                           uint8_t offset) {
-  int whole[3];
-  double above = 0, below = 0;  // how far the true sum may be off
-  for (int i = 0; i < 3; ++i) {
-    double exact = std::round(factors[i] * 1e4) * 6.5536;
-    whole[i] = std::min(int(std::lrint(exact)), i == 1 ? 65534 : 32767);
-    (exact > whole[i] ? above : below) += 255 * std::abs(exact - whole[i]);
+// A factor with 22 bits of fraction: a word times a byte, so chosen that no product is closer and not above it.
+struct Product {
+  int byte = 0, word = 0;
+  double rest = 0;  // what is missing
+};
+constexpr Product FindProduct(float factor) {
+  const double exact = int(factor * 1e4f + (factor < 0 ? -0.5f : 0.5f)) * (0x400000 / 1e4);  // four decimals
+  Product best = {.rest = 1e9};
+  for (int byte = 1; byte < 128; ++byte) {
+    int word = int(exact / byte + 32768) - 32768;  // rounded down
+    double rest = exact - double(word) * byte;
+    if (word < 32768 && rest >= 0 && rest < best.rest) best = {byte, word, rest};
   }
+  return best;
+}
+struct WholeFactors {
+  Product r, g, b;
+  int doubt;  // how far a sum may be off, and a float that stands for it
+  constexpr WholeFactors(const float *f)
+      : r(FindProduct(f[0])),
+        g(FindProduct(f[1])),
+        b(FindProduct(f[2])),
+        doubt(int(255 * (r.rest + g.rest + b.rest)) + 100) {}
+};
+constexpr WholeFactors kWhole[][3] = {{kToYUV[0].y, kToYUV[0].u, kToYUV[0].v},
+                                      {kToYUV[1].y, kToYUV[1].u, kToYUV[1].v},
+                                      {kToYUV[2].y, kToYUV[2].u, kToYUV[2].v},
+                                      {kToYUV[3].y, kToYUV[3].u, kToYUV[3].v},
+                                      {kToYUV[4].y, kToYUV[4].u, kToYUV[4].v}};
+
+// The same in whole numbers, 32 pixels at a time. Where a sum is so close to the next number that floats might round
+// otherwise, they decide. Returns how many pixels it did.
+WIDE static int WeighWhole(const uint32_t *pixels, uint8_t *out, int count, const WholeFactors &f, const float *factors,
+                           int most, uint8_t offset) {
   auto pair = [](int low, int high) WIDE { return _mm256_set1_epi32((low & 0xFFFF) | int(uint32_t(high) << 16)); };
-  const __m256i blue_red = pair(whole[2], whole[0]), green = pair(whole[1] / 2, whole[1] - whole[1] / 2);
-  const __m256i start = _mm256_set1_epi32(32768 + int(above) + 2), doubt = pair(int(above + below) + 4, 0);
-  const __m256i low_bytes = pair(255, 255), zero = _mm256_setzero_si256();
-  const __m256i green_twice = _mm256_setr_epi8(1, -1, 1, -1, 5, -1, 5, -1, 9, -1, 9, -1, 13, -1, 13, -1,  //
-                                               1, -1, 1, -1, 5, -1, 5, -1, 9, -1, 9, -1, 13, -1, 13, -1);
+  const __m256i take_blue_red = pair(f.b.byte, f.r.byte), take_green = pair(f.g.byte << 8, 0);
+  const __m256i blue_red = pair(f.b.word, f.r.word), green = pair(f.g.word, 0);
+  const __m256i zero = _mm256_setzero_si256(), half = _mm256_set1_epi16(0x4000);
+  const __m256i safe = _mm256_set1_epi32(INT32_MAX - (f.doubt << 10));
   const __m256i order = _mm256_setr_epi32(0, 4, 1, 5, 2, 6, 3, 7), offsets = _mm256_set1_epi8(char(offset));
   int done = 0;
   for (; done <= count - 32; done += 32) {
-    __m256i least = _mm256_set1_epi32(-1);  // of the fractions, in the low halves
+    __m256i nearest = safe;  // fractions just below a half are the greatest numbers
     auto weigh = [&](int i) WIDE {
       __m256i eight = Load(pixels + done + i);
-      __m256i sum = _mm256_add_epi32(_mm256_madd_epi16(_mm256_and_si256(eight, low_bytes), blue_red),
-                                     _mm256_madd_epi16(_mm256_shuffle_epi8(eight, green_twice), green));
-      sum = _mm256_add_epi32(sum, start);
-      least = _mm256_min_epu16(least, sum);
-      return _mm256_srai_epi32(sum, 16);
+      __m256i sum = _mm256_add_epi32(_mm256_madd_epi16(_mm256_maddubs_epi16(eight, take_blue_red), blue_red),
+                                     _mm256_madd_epi16(_mm256_maddubs_epi16(eight, take_green), green));
+      nearest = _mm256_max_epi32(nearest, _mm256_slli_epi32(sum, 10));
+      return _mm256_srai_epi32(sum, 21);
     };
-    __m256i first = _mm256_packs_epi32(weigh(0), weigh(8)), second = _mm256_packs_epi32(weigh(16), weigh(24)), bytes;
+    auto round = [&](__m256i a, __m256i b) WIDE { return _mm256_mulhrs_epi16(_mm256_packs_epi32(a, b), half); };
+    __m256i first = round(weigh(0), weigh(8)), second = round(weigh(16), weigh(24)), bytes;
     if (most == 255) {
       bytes = _mm256_packus_epi16(first, second);
     } else {
@@ -221,8 +242,7 @@ WIDE static int WeighWhole(const uint32_t *pixels, uint8_t *out, int count, cons
     }
     bytes = _mm256_add_epi8(_mm256_permutevar8x32_epi32(bytes, order), offsets);
     Store(out + done, bytes);
-    least = _mm256_blend_epi16(least, _mm256_set1_epi32(-1), 0xAA);
-    if (_mm256_movemask_epi8(_mm256_cmpeq_epi16(_mm256_min_epu16(least, doubt), least)))
+    if (_mm256_movemask_epi8(_mm256_cmpgt_epi32(nearest, safe)))
       WeighInFloats(pixels + done, out + done, 32, factors, most, offset);
   }
   return done;
@@ -262,7 +282,8 @@ void RGBRowToSamples(const uint32_t *pixels, uint8_t *out, int count, Sample sam
   int most = sample == Sample::kY ? 255 : 127, done = 0;
   auto offset = uint8_t(sample == Sample::kY ? row.offset : 128);
 #ifdef __x86_64__
-  if (__builtin_cpu_supports("avx2")) done = WeighWhole(pixels, out, count, factors, most, offset);
+  if (__builtin_cpu_supports("avx2"))
+    done = WeighWhole(pixels, out, count, kWhole[type][int(sample)], factors, most, offset);
 #endif
   WeighInFloats(pixels + done, out + done, count - done, factors, most, offset);
 }
