@@ -72,8 +72,7 @@ class Clusters {
 // Finds the cluster at a point, or else the nearest.
 class Finder {
  public:
-  Finder(TTF_Direction direction, int x, int y)
-      : x_(x), y_(y), horizontal_(!IsVertical(direction)), backward_(direction == TTF_DIRECTION_RTL) {}
+  Finder(TTF_Direction direction, int x, int y) : x_(x), y_(y), horizontal_(!IsVertical(direction)) {}
 
   TTF_SubString Find(const Clusters &clusters) const {
     const TTF_SubString *nearest = nullptr;
@@ -92,11 +91,12 @@ class Finder {
     const VYR_Rect &rect = cluster.rect;
     bool in_row = y_ >= rect.y && y_ < rect.y + rect.h;
     bool inside = in_row && x_ >= rect.x && x_ < rect.x + rect.w;
+    bool backward = (cluster.flags & TTF_SUBSTR_DIRECTION_MASK) == TTF_DIRECTION_RTL;  // the text may not say
     if (cluster.flags & TTF_SUBSTR_LINE_LAST) {
-      return horizontal_ && in_row && (backward_ ? x_ <= rect.x : x_ >= rect.x);
+      return horizontal_ && in_row && (backward ? x_ <= rect.x : x_ >= rect.x);
     }
     if (horizontal_ && in_row && cluster.flags & TTF_SUBSTR_LINE_FIRST) {
-      return backward_ ? x_ > rect.x || inside : x_ < rect.x + rect.w;
+      return backward ? x_ > rect.x || inside : x_ < rect.x + rect.w;
     }
     return inside;
   }
@@ -107,7 +107,7 @@ class Finder {
   }
 
   const int x_, y_;
-  const bool horizontal_, backward_;
+  const bool horizontal_;
 };
 
 // Checks the arguments, clears the output, and brings the text up to date.

@@ -39,7 +39,7 @@ bool VYR_TimeToDateTime(VYR_Time ticks, VYR_DateTime *dt, bool local_time);
 /* A date beyond the range of VYR_Time (the years 1677 to 2262) stores the nearest time that fits, and gives false. */
 bool VYR_DateTimeToTime(const VYR_DateTime *dt, VYR_Time *ticks);
 
-/* How the user likes to read them; either may be NULL. */
+/* How to show them: here always with the year first, and 24 hours. Either may be NULL. */
 bool VYR_GetDateTimeLocalePreferences(VYR_DateFormat *date_format, VYR_TimeFormat *time_format);
 
 /* The two halves of a Windows file time: steps of 100 ns since 1601-01-01 UTC. Either may be NULL. */

@@ -17,6 +17,7 @@
 #include "pattern.h"
 #include "platform/controls/controls.h"
 #include "platform/exec/inside.h"
+#include "platform/intuition/intuition_p.h"
 
 inline namespace morphos {
 namespace {
@@ -118,10 +119,11 @@ class RequesterWindow {
     Enter(start);
   }
 
-  // False: cancelled, or there is no screen.
+  // False: cancelled, there is no screen, or nobody could answer.
   bool Ask(FileAnswer *answer) {
     if (!dialog_.Open({.parent = requester_.parent, .title = wishes_.title, .resizable = true, .closable = true}))
       return false;
+    if (Change change; !CanAnyoneAnswer()) return false;
     bool accepted = Show(&dialog_) && dialog_.Run() == kAccepted;
     Show(nullptr);
     if (accepted) *answer = chosen_;

@@ -12,6 +12,12 @@ inline namespace morphos {
 
 constexpr int kByteOrder = std::endian::native == std::endian::big;
 
+// The desktop takes back what it shares when the program ends: asking it could take long.
+HostPicture::~HostPicture() {
+  if (image_) x_->Free(image_);
+  if (!is_shared_) free(pixels_);
+}
+
 bool HostPicture::Open(const x11::Library *x, x11::Display *display) {
   x_ = x;
   display_ = display;

@@ -11,6 +11,8 @@ inline namespace morphos {
 
 class HostPicture {
  public:
+  ~HostPicture();
+
   // False, with the reason on stderr, when the desktop has pixels of an unknown kind or no memory is left.
   bool Open(const x11::Library *x, x11::Display *display);
   bool Resize(int width, int height);  // not while IsBusy

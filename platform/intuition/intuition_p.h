@@ -167,6 +167,8 @@ bool AreMenusOpen();
 void PickItem(WindowRecord *window, int menu, int item);
 bool PickByKey(WindowRecord *window, uint32_t character);
 
-void CancelRequesters();  // all of them: the user has gone. Within a Change
+// Requesters. Within a Change.
+bool CanAnyoneAnswer();   // the user sees them, or a test watches them
+void CancelRequesters();  // all of them: the user has gone
 
 }  // namespace morphos

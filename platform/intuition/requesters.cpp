@@ -80,7 +80,7 @@ int ShowRequester(Window *parent, const std::string &title, const std::string &t
   {
     Change change;
     asked = handler;
-    seen &= asked.function || IsPictureShown();
+    seen &= CanAnyoneAnswer();
     if (seen) waiting.push_back(&shown);
   }
   int answer = asked.function ? asked.function(asked.data, shown) : -1;
@@ -95,6 +95,8 @@ void OnRequester(int (*function)(void *data, const ShownRequester &requester), v
   Change change;
   handler = {function, data};
 }
+
+bool CanAnyoneAnswer() { return handler.function || IsPictureShown(); }
 
 void CancelRequesters() {
   for (const ShownRequester *shown : waiting) Print(*shown);

@@ -155,9 +155,12 @@ TEST_F(Texts, PointsFindTheirClusters) {
     EXPECT_EQ(Hit(point.x, point.y), point.offset) << point.x << "," << point.y;
   }
   TTF_SetTextString(text_, "\u05D0\u05D1\u05D2", 0);  // the first letter stands at 13
-  TTF_SetTextDirection(text_, TTF_DIRECTION_RTL);
-  for (Case point : {Case{14, 3, 0}, {99, 3, 0}, {8, 3, 2}, {2, 3, 4}, {1, 3, 4}, {0, 3, 6}, {-99, 3, 6}}) {
-    EXPECT_EQ(Hit(point.x, point.y), point.offset) << point.x << "," << point.y;
+  // Where only the letters told the direction, every point once led to the first of them.
+  for (TTF_Direction direction : {TTF_DIRECTION_RTL, TTF_DIRECTION_INVALID}) {
+    TTF_SetTextDirection(text_, direction);
+    for (Case point : {Case{14, 3, 0}, {99, 3, 0}, {8, 3, 2}, {2, 3, 4}, {1, 3, 4}, {0, 3, 6}, {-99, 3, 6}}) {
+      EXPECT_EQ(Hit(point.x, point.y), point.offset) << point.x << "," << point.y;
+    }
   }
 }
 

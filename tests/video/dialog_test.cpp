@@ -104,6 +104,13 @@ TEST_F(Dialogs, TellWhyThereIsNone) {
 TEST_F(Dialogs, AreUsedWithTheKeyboard) {
   namespace fs = std::filesystem;
   OnFileRequester(nullptr, nullptr);
+  // Nobody sees it. It once stayed for ever, and the application waited.
+  VYR_ShowOpenFileDialog(Hear, this, nullptr, nullptr, 0, nullptr, false);
+  EXPECT_EQ(Heard(), Strings());
+
+  std::atomic<bool> asked = false;
+  OnRequester([](void *data, const ShownRequester &) { return *static_cast<std::atomic<bool> *>(data) = true, -1; },
+              &asked);
   const fs::path folder = fs::path(testing::TempDir()) / "dialog_test";
   fs::remove_all(folder);
   fs::create_directories(folder / "inner");
@@ -143,9 +150,6 @@ TEST_F(Dialogs, AreUsedWithTheKeyboard) {
   EXPECT_EQ(Heard(), Strings{start + "bread.txt"});
 
   // So may video, whether the dialog is on its way, open, or asks whether a file may be replaced.
-  std::atomic<bool> asked = false;
-  OnRequester([](void *data, const ShownRequester &) { return *static_cast<std::atomic<bool> *>(data) = true, -1; },
-              &asked);
   for (const char *typed : {"", "r", "\n"}) {
     VYR_ShowSaveFileDialog(Hear, this, nullptr, nullptr, 0, (start + "bread.txt").c_str());
     if (*typed) type("Save file...", typed);
