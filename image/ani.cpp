@@ -213,8 +213,8 @@ static bool IMG_AddANIEncoderFrame(IMG_AnimationEncoder *encoder, VYR_Surface *f
   if (!ani->frames.Reserve(ani->frames.Count() + 1) || !ani->rates.Reserve(ani->rates.Count() + 1)) return false;
   VYR_IOStream *file = VYR_IOFromDynamicMem();
   if (!file) return false;
+  if (!IMG_SaveCURToStream(frame, file, false)) return VYR_CloseIO(file), false;
   ani->frames.Push(file);
-  if (!IMG_SaveCURToStream(frame, file, false)) return VYR_CloseIO(file), ani->frames.Pop(), false;
   uint64_t ticks = IMG_ConvertEncoderDuration(encoder, duration, kTicksPerSecond);
   ani->rates.Push(uint32_t(std::min<uint64_t>(ticks, UINT32_MAX)));
   return true;

@@ -72,7 +72,7 @@ struct AnimationFormat {
 
   // Makes the state; nothing is written yet. Null: animations can't be written.
   bool (*create_encoder)(IMG_AnimationEncoder *encoder, VYR_PropertiesID settings);
-  // The frame stays the caller's; who keeps it counts a reference. The duration is in the application's unit.
+  // The frame stays the caller's, who may draw on it again afterwards. The duration is in the application's unit.
   bool (*add_frame)(IMG_AnimationEncoder *encoder, VYR_Surface *frame, uint64_t duration);
   bool (*finish_encoder)(IMG_AnimationEncoder *encoder);  // writes what remains
   void (*free_encoder_state)(void *state);                // FreeState<...>; also after a failed create_encoder

@@ -143,12 +143,12 @@ bool IMG_AddAPNGEncoderFrame(IMG_AnimationEncoder *encoder, VYR_Surface *frame, 
     PushTexts(encoder->metadata, &chunks);
   }
   PushControl(*apng, encoder->clock, duration, &chunks);
-  ++apng->sequence;
   chunks.Begin(first ? "IDAT" : "fdAT");
-  if (!first) chunks.PushU32(apng->sequence++);
+  if (!first) chunks.PushU32(apng->sequence + 1);
   CopyChunks(file.Get(), size, "IDAT", false, &chunks);
   chunks.End();
   if (chunks.Failed()) return VYR_SetOutOfMemoryError();
+  apng->sequence += first ? 1 : 2;
   ++apng->frame_count;
   return VYR_WriteIO(encoder->stream, chunks.Data(), chunks.Count()) == chunks.Count();
 }

@@ -113,10 +113,11 @@ static void Compress(const uint8_t *pixels, size_t count, int literal_bits, uint
   codes.Finish();
 }
 
-static void WriteHeader(const IMG_AnimationEncoder *encoder, const GIFEncoder &gif, int size_bits, Bytes *bytes) {
+static void WriteHeader(const IMG_AnimationEncoder *encoder, const GIFEncoder &gif, const VYR_Surface &frame,
+                        int size_bits, Bytes *bytes) {
   bytes->PushText("GIF89a");
-  bytes->PushU16(uint64_t(gif.width));
-  bytes->PushU16(uint64_t(gif.height));
+  bytes->PushU16(uint64_t(frame.w));
+  bytes->PushU16(uint64_t(frame.h));
   bytes->Push(uint8_t(0xF0 | size_bits));
   bytes->PushU16(0);
   bytes->PushColors(gif.palette, gif.color_count);
@@ -185,8 +186,7 @@ bool IMG_AddGIFEncoderFrame(IMG_AnimationEncoder *encoder, VYR_Surface *frame, u
 
   Bytes bytes, data;
   const int bits = std::countr_zero(unsigned(gif->color_count)), literal_bits = std::max(bits, 2);
-  gif->width = frame->w, gif->height = frame->h;
-  if (first) WriteHeader(encoder, *gif, bits - 1, &bytes);
+  if (first) WriteHeader(encoder, *gif, *frame, bits - 1, &bytes);
   bytes.PushText(transparent >= 0 ? "!\xF9\x04\x09" : "!\xF9\x04\x08");  // the next frame begins on a clear canvas
   bytes.PushU16(std::min<uint64_t>(IMG_ConvertEncoderDuration(encoder, duration, 100), 0xFFFF));
   bytes.Push(uint8_t(std::max(transparent, 0)));
@@ -200,6 +200,7 @@ bool IMG_AddGIFEncoderFrame(IMG_AnimationEncoder *encoder, VYR_Surface *frame, u
   Compress(pixels.Get(), count, literal_bits, uint32_t(gif->most_codes), gif->dictionary, &data);
   bytes.PushBlocks(data.Data(), data.Count());
   if (data.Failed() || bytes.Failed()) return VYR_SetOutOfMemoryError();
+  gif->width = frame->w, gif->height = frame->h;
   return VYR_WriteIO(encoder->stream, bytes.Data(), bytes.Count()) == bytes.Count();
 }
 

@@ -22,9 +22,9 @@ static void SkipSpace(BlockReader &in, int *character) {
 static int ReadNumber(BlockReader &in) {
   int character = ' ';
   SkipSpace(in, &character);
-  if (character < '0' || character > '9') return -1;
+  if (!IsDigit(character)) return -1;
   int value = 0;
-  for (; character >= '0' && character <= '9'; character = in.AtEnd() ? 0 : in.Get8()) {
+  for (; IsDigit(character); character = in.AtEnd() ? 0 : in.Get8()) {
     if (value > 214748363) return -1;
     value = value * 10 + character - '0';
   }

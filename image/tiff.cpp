@@ -1,4 +1,5 @@
 // TIFF, for reading, through tiff.library. Any thread; a stream belongs to one at a time.
+#include "base/numbers.h"
 #include "codecs.h"
 #include "format.h"
 #include "picture.h"
@@ -16,7 +17,8 @@ struct Rest {
 size_t Read(void *rest, void *to, size_t size) { return ReadUpTo(static_cast<Rest *>(rest)->stream, to, size); }
 int64_t Seek(void *rest, int64_t offset, int whence) {
   auto [stream, start] = *static_cast<Rest *>(rest);
-  const int64_t place = VYR_SeekIO(stream, whence == VYR_IO_SEEK_START ? start + offset : offset, whence);
+  if (whence == VYR_IO_SEEK_START && (offset < 0 || !CheckedAdd(start, offset, &offset))) return -1;
+  const int64_t place = VYR_SeekIO(stream, offset, whence);
   return place < 0 ? -1 : place - start;
 }
 int64_t Size(void *rest) {

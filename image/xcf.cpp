@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/bytes.h"
+#include "base/characters.h"
 #include "format.h"
 #include "picture.h"
 
@@ -302,9 +303,8 @@ static uint64_t PointerAt(File &file, size_t list, size_t index) {
 static bool Load(Image &image, OwnedSurface &surface) {
   File &file = image.file;
   const uint8_t *start = file.Take(14);
-  auto is_digit = [](uint8_t byte) { return byte >= '0' && byte <= '9'; };
   int version = 0;
-  if (start && start[9] == 'v' && is_digit(start[10]) && is_digit(start[11]) && is_digit(start[12])) {
+  if (start && start[9] == 'v' && IsDigit(start[10]) && IsDigit(start[11]) && IsDigit(start[12])) {
     version = (start[10] - '0') * 100 + (start[11] - '0') * 10 + start[12] - '0';
   }
   uint32_t width = file.Get32(), height = file.Get32();

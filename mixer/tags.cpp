@@ -11,6 +11,7 @@
 #include <cstring>
 
 #include "base/bytes.h"
+#include "base/characters.h"
 #include "base/owner.h"
 #include "tags_p.h"
 
@@ -99,11 +100,10 @@ static bool IsMusicMatchSection(VYR_IOStream *io, int64_t place) {
 // known sizes, the offsets of these parts, and a signature.
 static int64_t FindMusicMatch(VYR_IOStream *io, VYR_PropertiesID, int64_t length) {
   constexpr int kSignature = 48, kOffsets = 20, kSection = 256;
-  auto is_digit = [](uint8_t byte) { return byte >= '0' && byte <= '9'; };
   uint8_t signature[kSignature], offsets[kOffsets], picture[8], gap[4];
   if (!ReadAt(io, length - kSignature, signature, kSignature) || memcmp(signature, "Brava Software Inc.", 19) ||
-      !IsSpaces(signature + 19, 13) || !is_digit(signature[32]) || signature[33] != '.' || !is_digit(signature[34]) ||
-      !is_digit(signature[35]) || !IsSpaces(signature + 36, 12) ||
+      !IsSpaces(signature + 19, 13) || !IsDigit(signature[32]) || signature[33] != '.' || !IsDigit(signature[34]) ||
+      !IsDigit(signature[35]) || !IsSpaces(signature + 36, 12) ||
       !ReadAt(io, length - kSignature - kOffsets, offsets, kOffsets))
     return 0;
   const int32_t picture_offset = int32_t(ReadU32LE(offsets)), version_offset = int32_t(ReadU32LE(offsets + 12));

@@ -36,7 +36,7 @@ struct Listing : FileInfoBlock {
 
 // As the host's stat, which doesn't know what is only in memory.
 bool Look(const std::string &path, struct ::stat *object) {
-  if (path.compare(0, strlen(kVariablesInMemory), kVariablesInMemory)) return !::stat(path.c_str(), object);
+  if (!path.starts_with(kVariablesInMemory)) return !::stat(path.c_str(), object);
   *object = {};
   object->st_mode = path == kVariablesInMemory ? S_IFDIR : S_IFREG;
   object->st_size = HostVariables()[path.substr(path.rfind('/') + 1)].size();

@@ -100,11 +100,12 @@ bool Load() {
 #define FIND(name) whole = whole && (mesa.name = reinterpret_cast<decltype(&::name)>(dlsym(found, #name)));
   FOR_EACH_FUNCTION(FIND)
 #undef FIND
-  if (whole) object = found;
+  if (!whole) return false;
+  object = found;
   // Mesa takes and frees memory for every drawing. If Linux got it back each time, that would be ten times slower.
   mallopt(M_MMAP_THRESHOLD, 32 << 20);
   mallopt(M_TRIM_THRESHOLD, 64 << 20);
-  return whole;
+  return true;
 }
 
 std::mutex limits_lock;

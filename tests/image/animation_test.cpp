@@ -206,6 +206,31 @@ TEST(Animation, SurvivesEveryLackOfMemory) {
   }
 }
 
+// Frames that were refused once left files without a header, or with gaps.
+TEST(Animation, IsWholeWithoutTheFramesThatFoundNoMemory) {
+  const Picture frames[] = {Drawing(0, 10, 10), Drawing(1, 10, 10), Drawing(2, 10, 10)};
+  for (const char *type : kTypes) {
+    SCOPED_TRACE(type);
+    std::vector<std::pair<FileBytes, int>> files;  // and how many frames they have
+    SweepAllocations([&] {
+      FileBytes file(10000);
+      VYR_IOStream *stream = VYR_IOFromMem(file.data(), file.size());
+      IMG_AnimationEncoder *encoder = stream ? IMG_CreateAnimationEncoderForStream(stream, true, type) : nullptr;
+      if (!encoder) return false;
+      int added = 0;
+      for (const Picture &frame : frames) added += IMG_AddAnimationEncoderFrame(encoder, frame.get(), 10);
+      if (!IMG_CloseAnimationEncoder(encoder)) return false;
+      files.push_back({file, added});
+      return true;
+    });
+    for (auto &[file, added] : files) {
+      Animation loaded(IMG_LoadAnimationFromStream(Open(file), true));
+      ASSERT_TRUE(loaded) << VYR_GetError() << " with " << added;
+      EXPECT_EQ(loaded->count, added);
+    }
+  }
+}
+
 // VYR_FUZZ_SECONDS=60 makes a longer run of it.
 TEST(Animation, DamageGivesAnErrorOrWhatIsLeft) {
   std::vector<FileBytes> files;

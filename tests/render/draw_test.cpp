@@ -427,7 +427,6 @@ TEST(Drawing, AreasOfEverySizeBlendAlike) {
   }
 }
 
-// What waits in the queue is drawn as the texture was when it was asked for.
 // Before the start of the texture, its first column was once drawn twice, and all others lay beside their places.
 TEST(Drawing, RepeatedTexturesHaveNoSeam) {
   Canvas canvas(16, 1);
@@ -441,6 +440,7 @@ TEST(Drawing, RepeatedTexturesHaveNoSeam) {
   for (int x = 0; x < 12; ++x) EXPECT_EQ(canvas.Pixel(x, 0), columns[x / 2 % 4]) << x;
 }
 
+// What waits in the queue is drawn as the texture was when it was asked for.
 TEST(Drawing, WaitingCommandsSeeTheOldTexture) {
   Canvas canvas(8, 2);
   VYR_Texture *texture =

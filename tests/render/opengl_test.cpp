@@ -88,7 +88,7 @@ TEST_F(OpenGL, DrawsVideoAndPalettes) {
 }
 
 // Tiles that OpenGL can repeat itself, or not; a large world that is scrolled by its viewport; rows from the last to
-// the first; a scale that turns the clip rectangle inside out; and white up to the edges of what is enlarged.
+// the first; and a scale that turns the clip rectangle inside out.
 static void DrawWorld(VYR_Renderer *renderer) {
   VYR_SetRenderDrawColor(renderer, 24, 28, 36, 255);
   VYR_RenderClear(renderer);
@@ -108,12 +108,6 @@ static void DrawWorld(VYR_Renderer *renderer) {
   VYR_SetRenderScale(renderer, 1, 1);
   VYR_SetRenderClipRect(renderer, nullptr);
   VYR_DestroyTexture(tile);
-  VYR_Texture *white = VYR_CreateTexture(renderer, VYR_PIXELFORMAT_ARGB8888, VYR_TEXTUREACCESS_STATIC, 5, 5);
-  std::fill_n(pixels, 25, UINT32_MAX);
-  EXPECT_TRUE(VYR_UpdateTexture(white, nullptr, pixels, 20)) << VYR_GetError();
-  const VYR_FRect corner = {220, 0, 100, 100};
-  VYR_RenderTexture(renderer, white, nullptr, &corner);
-  VYR_DestroyTexture(white);
 }
 
 TEST_F(OpenGL, DrawsALargeWorld) {
@@ -124,10 +118,35 @@ TEST_F(OpenGL, DrawsALargeWorld) {
     VYR_ClearError();
     DrawWorld(renderer_);
     VYR_Surface *picture = Read();
-    EXPECT_EQ(Canvas::ColorAt(picture, 319, 50) & Canvas::ColorAt(picture, 270, 99), 0xFFFFFFu) << variant.name;
     EXPECT_LT(CountDifferentPixels(picture, canvas.surface, 24), kPixels / 50) << variant.name;
     EXPECT_STREQ(VYR_GetError(), "") << variant.name;
     VYR_DestroySurface(picture);
+  }
+}
+
+// Where sides are powers of two, GL's textures go on behind their last pixels, which once darkened the edges.
+TEST_F(OpenGL, EnlargesPicturesUpToTheirEdges) {
+  for (const Variant &variant : kVariants) {
+    ASSERT_NO_FATAL_FAILURE(Open(variant.limits)) << variant.name;
+    for (VYR_PixelFormat format :
+         {VYR_PIXELFORMAT_ARGB8888, VYR_PIXELFORMAT_INDEX8, VYR_PIXELFORMAT_IYUV, VYR_PIXELFORMAT_NV12}) {
+      VYR_Texture *white = VYR_CreateTexture(renderer_, format, VYR_TEXTUREACCESS_STATIC, 6, 6);
+      VYR_Palette *palette = VYR_CreatePalette(256);
+      if (format == VYR_PIXELFORMAT_INDEX8) VYR_SetTexturePalette(white, palette);
+      std::vector<uint8_t> pixels(6 * 6 * 4, 255);
+      if (format != VYR_PIXELFORMAT_ARGB8888) std::fill(pixels.begin() + 36, pixels.end(), uint8_t(128));
+      EXPECT_TRUE(VYR_UpdateTexture(white, nullptr, pixels.data(), format == VYR_PIXELFORMAT_ARGB8888 ? 24 : 6));
+      VYR_SetRenderDrawColor(renderer_, 0, 0, 0, 255);
+      VYR_RenderClear(renderer_);
+      const VYR_FRect place = {0, 0, 100, 100};
+      VYR_RenderTexture(renderer_, white, nullptr, &place);
+      VYR_Surface *picture = Read();
+      for (auto [x, y] : {std::pair{99, 50}, {50, 99}, {99, 99}})
+        EXPECT_EQ(Canvas::ColorAt(picture, x, y), 0xFFFFFFu) << variant.name << " " << VYR_GetPixelFormatName(format);
+      VYR_DestroySurface(picture);
+      VYR_DestroyTexture(white);
+      VYR_DestroyPalette(palette);
+    }
   }
 }
 

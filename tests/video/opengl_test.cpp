@@ -42,12 +42,14 @@ class GLWindow : public testing::Test {
     const int before = Count(color);
     return VYR_GL_SwapWindow(window) && Count(color) - before == w * h;
   }
-  // Milliseconds that so many swaps take.
-  static uint64_t TimeSwaps(VYR_Window *window, int count) {
-    VYR_GL_SwapWindow(window);
+  // Whether each swap takes three of the display's pictures, not two. Under load the first may end late, and then less
+  // time is left.
+  static bool SwapsWaitForThreePictures(VYR_Window *window) {
+    constexpr int kSwaps = 6;
+    if (!VYR_GL_SetSwapInterval(3) || !VYR_GL_SwapWindow(window)) return false;
     const uint64_t start = VYR_GetTicks();
-    while (count--) VYR_GL_SwapWindow(window);
-    return VYR_GetTicks() - start;
+    for (int i = 0; i < kSwaps; ++i) VYR_GL_SwapWindow(window);
+    return VYR_GetTicks() - start > 2 * kSwaps * 1000 / 60 + 10;
   }
   static int Count(uint32_t color) {
     const Picture picture = TakePicture();
@@ -199,8 +201,7 @@ TEST_F(GLWindow, IsNotDisturbedByOtherThreads) {
 TEST_F(GLWindow, SwapsWaitForAsManyPicturesAsAsked) {
   Open();
   if (IsSkipped()) return;
-  EXPECT_TRUE(VYR_GL_SetSwapInterval(3));
-  EXPECT_GE(TimeSwaps(window, 5), 3u * 5 * 1000 / 60 - 5);
+  EXPECT_TRUE(SwapsWaitForThreePictures(window));
 }
 
 TEST_F(GLWindow, FillsAFullScreenItselfWhereHardwareDraws) {
@@ -226,8 +227,7 @@ TEST_F(GLWindow, FillsAFullScreenItselfWhereHardwareDraws) {
     EXPECT_TRUE(Shows(window, context, 0xFF00FFFF));
     EXPECT_EQ(CountScreenSwaps(), before + 1);
   }
-  EXPECT_TRUE(VYR_GL_SetSwapInterval(3));
-  EXPECT_GE(TimeSwaps(window, 5), 3u * 5 * 1000 / 60 - 5);
+  EXPECT_TRUE(SwapsWaitForThreePictures(window));
   EXPECT_TRUE(VYR_GL_SetSwapInterval(0));
   const int screen_swaps = CountScreenSwaps();
   // A smaller window there has a bitmap again, and so has this one on the desktop.

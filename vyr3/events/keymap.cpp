@@ -5,6 +5,7 @@
 
 #include <cstring>
 
+#include "base/characters.h"
 #include "base/errors.h"
 #include "base/owner.h"
 #include "core/hash_table.h"
@@ -199,8 +200,6 @@ uint32_t VYR_GetNextKeymapScancode(VYR_Keymap *keymap) {
     keymap->next_reserved = kFirstReserved;
   return keymap->next_reserved++;
 }
-
-static bool IsDigit(uint32_t keycode) { return keycode >= '0' && keycode <= '9'; }
 
 static bool DigitsNeedShift(const VYR_Keymap *keymap) {
   for (uint32_t scancode = VYR_SCANCODE_1; scancode <= VYR_SCANCODE_0; ++scancode) {

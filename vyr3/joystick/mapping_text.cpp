@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "base/characters.h"
 #include "core/objects.h"
 #include "devices_p.h"
 #include "gamepad_p.h"
@@ -101,7 +102,6 @@ struct ShortText {
 };
 
 static char TakeSign(const char *&text) { return *text == '+' || *text == '-' ? *text++ : 0; }
-static bool IsDigit(char c) { return c >= '0' && c <= '9'; }
 
 static void SetRange(char sign, int32_t *low, int32_t *high) {
   *low = sign ? 0 : -32768;

@@ -33,8 +33,8 @@ void VYR_ComputeRotatedRect(int width, int height, double angle, const VYR_FPoin
     left = corner ? std::min(left, x) : x, right = corner ? std::max(right, x) : x;
     top = corner ? std::min(top, y) : y, bottom = corner ? std::max(bottom, y) : y;
   }
-  rect->x = SaturateToInt<int>(VYR_Floor(left));
-  rect->y = SaturateToInt<int>(VYR_Floor(top));
+  rect->x = FloorToInt<int>(left);
+  rect->y = FloorToInt<int>(top);
   rect->w = SaturateToInt<int>(VYR_Ceiling(right) - VYR_Floor(left));
   rect->h = SaturateToInt<int>(VYR_Ceiling(bottom) - VYR_Floor(top));
   *cosine = c;

@@ -61,7 +61,7 @@ static bool RenderSlantedLine(VYR_Renderer *renderer, int x1, int y1, int x2, in
   if (count > limit) return VYR_SetError("Line too long (tried to draw %d pixels, max %d)", count, limit);
   VYR_Rect output;
   if (!GetVisibleViewport(renderer, view.pixel_viewport, &output)) return true;
-  auto first = [](int pixels, float scale) { return SaturateToInt<int>(std::floor(float(pixels) / scale)); };
+  auto first = [](int pixels, float scale) { return FloorToInt<int>(float(pixels) / scale); };
   const int left = first(output.x - view.pixel_viewport.x, scale.x), right = left + in_view(output.w, scale.x) + 1,
             top = first(output.y - view.pixel_viewport.y, scale.y), bottom = top + in_view(output.h, scale.y) + 1;
   List<VYR_FPoint> points;

@@ -5,6 +5,7 @@
 
 #include <cstring>
 
+#include "base/characters.h"
 #include "base/errors.h"
 
 // What is wrong with a pattern; null when nothing is.
@@ -14,7 +15,7 @@ static const char *VYR_ValidateFilterPattern(const char *pattern) {
   if (!strcmp(pattern, "*")) return nullptr;
   char last = ';';
   for (const char *c = pattern; *c; last = *c++) {
-    bool letter = (*c >= '0' && *c <= '9') || ((*c | 0x20) >= 'a' && (*c | 0x20) <= 'z') || strchr("-._", *c);
+    bool letter = IsDigit(*c) || IsLetter(*c) || strchr("-._", *c);
     if (*c == ';' && last == ';') return kEmpty;
     if (!letter && *c != ';') return "Invalid character in pattern (Only [a-zA-Z0-9_.-] allowed, or a single *)";
   }

@@ -130,7 +130,8 @@ inline GL_RenderData *GL_DataOf(VYR_Renderer *renderer) { return static_cast<GL_
 
 struct GL_Plane {
   unsigned name;
-  bool external;  // the application's
+  bool external;     // the application's
+  int end_x, end_y;  // where the pixels end before GL's texture does; 0: they fill it
 };
 struct GL_TextureData {
   GL_Plane planes[3];  // pixels or Y; U or both; V

@@ -75,8 +75,12 @@ void GL_SetWrapping(GL_RenderData *data, VYR_TextureAddressMode u, VYR_TextureAd
 
 // One of GL's textures behind a texture: the application's, if the property names one, or a new one. It stays bound.
 static bool MakePlane(VYR_Renderer *renderer, RenderTexture *texture, GL_Plane *plane, VYR_PropertiesID properties,
-                      const char *wanted, const char *published, const GL_PixelKind &kind, int w, int h) {
+                      const char *wanted, const char *published, const GL_PixelKind &kind) {
   GL_RenderData *data = GL_DataOf(renderer);
+  const GL_TextureData &made = *GL_DataOf(texture);
+  auto size = [half = plane != made.planes](int whole) { return half ? Half(whole) : whole; };
+  const int w = size(made.texture_w), h = size(made.texture_h);
+  plane->end_x = size(texture->w) % w, plane->end_y = size(texture->h) % h;
   plane->name = unsigned(VYR_GetNumberProperty(properties, wanted, 0));
   plane->external = plane->name;
   if (!plane->external) data->glGenTextures(1, &plane->name);
@@ -163,22 +167,21 @@ static GLShader ChooseShader(VYR_PixelFormat format) {
 
 static bool MakePlanes(VYR_Renderer *renderer, RenderTexture *texture, GL_TextureData *made, const GL_PixelKind &kind,
                        VYR_PropertiesID properties) {
-  const int w = made->texture_w, h = made->texture_h;
   made->plane_count = 1;
   if (!MakePlane(renderer, texture, &made->planes[0], properties, "VYR.texture.create.opengl.texture",
-                 "VYR.texture.opengl.texture", kind, w, h))
+                 "VYR.texture.opengl.texture", kind))
     return false;
   if (IsNV(texture->format)) {
     made->plane_count = 2;
     return MakePlane(renderer, texture, &made->planes[1], properties, "VYR.texture.create.opengl.texture_uv",
-                     "VYR.texture.opengl.texture_uv", kBytePairs, Half(w), Half(h));
+                     "VYR.texture.opengl.texture_uv", kBytePairs);
   }
   if (!IsPlanar(texture->format)) return true;
   made->plane_count = 3;
   return MakePlane(renderer, texture, &made->planes[1], properties, "VYR.texture.create.opengl.texture_u",
-                   "VYR.texture.opengl.texture_u", kind, Half(w), Half(h)) &&
+                   "VYR.texture.opengl.texture_u", kind) &&
          MakePlane(renderer, texture, &made->planes[2], properties, "VYR.texture.create.opengl.texture_v",
-                   "VYR.texture.opengl.texture_v", kind, Half(w), Half(h));
+                   "VYR.texture.opengl.texture_v", kind);
 }
 
 bool GL_CreateTexture(VYR_Renderer *renderer, RenderTexture *texture, VYR_PropertiesID properties) {
@@ -240,29 +243,25 @@ static void Upload(GL_RenderData *data, const GL_Plane &plane, const VYR_Rect &p
   const bool whole = pitch % bytes == 0 && pitch >= 0;  // GL counts rows in pixels
   data->glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
   data->glPixelStorei(GL_UNPACK_ROW_LENGTH, whole ? pitch / bytes : 0);
-  if (whole) {
-    data->glTexSubImage2D(data->textype, 0, place.x, place.y, place.w, place.h, format, type, pixels);
-    return;
-  }
-  auto *row = static_cast<const uint8_t *>(pixels);
-  for (int y = 0; y < place.h; ++y, row += pitch)
-    data->glTexSubImage2D(data->textype, 0, place.x, place.y + y, place.w, 1, format, type, row);
+  auto send = [&](int x, int y, int w, int h, const uint8_t *from) {
+    const int rows = whole ? h : 1;
+    for (int end = y + h; y < end; y += rows, from += pitch)
+      data->glTexSubImage2D(data->textype, 0, x, y, w, rows, format, type, from);
+  };
+  auto *first = static_cast<const uint8_t *>(pixels);
+  send(place.x, place.y, place.w, place.h, first);
+  // Smooth scaling reads one texel behind the last column and row, where GL's texture has one.
+  const int right = place.x + place.w, bottom = place.y + place.h;
+  const uint8_t *last_column = first + ptrdiff_t(place.w - 1) * bytes;
+  const ptrdiff_t last_row = ptrdiff_t(place.h - 1) * pitch;
+  if (right == plane.end_x) send(right, place.y, 1, place.h, last_column);
+  if (bottom == plane.end_y) send(place.x, bottom, place.w, 1, first + last_row);
+  if (right == plane.end_x && bottom == plane.end_y) send(right, bottom, 1, 1, last_column + last_row);
 }
 
-static void UploadMain(GL_RenderData *data, RenderTexture *texture, const VYR_Rect &rect, const void *pixels,
+static void UploadMain(GL_RenderData *data, const GL_TextureData &made, const VYR_Rect &rect, const void *pixels,
                        int pitch) {
-  const GL_TextureData &made = *GL_DataOf(texture);
-  auto upload = [&](const VYR_Rect &place, ptrdiff_t offset) {
-    Upload(data, made.planes[0], place, static_cast<const uint8_t *>(pixels) + offset, pitch, made.bytes, made.format,
-           made.formattype);
-  };
-  upload(rect, 0);
-  // Smooth scaling reads one texel further, which GL's texture may have.
-  const int right = rect.x + rect.w, bottom = rect.y + rect.h;
-  if (right == texture->w && right < made.texture_w)
-    upload({right, rect.y, 1, rect.h}, ptrdiff_t(rect.w - 1) * made.bytes);
-  if (bottom == texture->h && bottom < made.texture_h)
-    upload({rect.x, bottom, rect.w, 1}, ptrdiff_t(rect.h - 1) * pitch);
+  Upload(data, made.planes[0], rect, pixels, pitch, made.bytes, made.format, made.formattype);
 }
 static VYR_Rect HalfRect(const VYR_Rect &rect) { return {rect.x / 2, rect.y / 2, Half(rect.w), Half(rect.h)}; }
 static void UploadChroma(GL_RenderData *data, const GL_Plane &plane, const VYR_Rect &rect, const void *pixels,
@@ -293,7 +292,7 @@ bool GL_UpdateTexture(VYR_Renderer *renderer, RenderTexture *texture, const VYR_
   GL_RenderData *data = GL_DataOf(renderer);
   const GL_TextureData &made = *GL_DataOf(texture);
   if (!Begin(renderer)) return false;
-  UploadMain(data, texture, *rect, pixels, pitch);
+  UploadMain(data, made, *rect, pixels, pitch);
   if (texture->format == VYR_PIXELFORMAT_INDEX8) KeepIndices(renderer, texture, *rect, pixels, pitch);
   auto *chroma = static_cast<const uint8_t *>(pixels) + ptrdiff_t(pitch) * rect->h;
   if (made.plane_count == 3) {
@@ -312,7 +311,7 @@ bool GL_UpdateTextureYUV(VYR_Renderer *renderer, RenderTexture *texture, const V
   GL_RenderData *data = GL_DataOf(renderer);
   const GL_TextureData &made = *GL_DataOf(texture);
   if (!Begin(renderer)) return false;
-  UploadMain(data, texture, *rect, y, y_pitch);
+  UploadMain(data, made, *rect, y, y_pitch);
   UploadChroma(data, made.planes[1], *rect, u, u_pitch);
   UploadChroma(data, made.planes[2], *rect, v, v_pitch);
   return GL_CHECK("glTexSubImage2D()", renderer, "GL_UpdateTextureYUV");
@@ -323,7 +322,7 @@ bool GL_UpdateTextureNV(VYR_Renderer *renderer, RenderTexture *texture, const VY
   GL_RenderData *data = GL_DataOf(renderer);
   const GL_TextureData &made = *GL_DataOf(texture);
   if (!Begin(renderer)) return false;
-  UploadMain(data, texture, *rect, y, y_pitch);
+  UploadMain(data, made, *rect, y, y_pitch);
   UploadPairs(data, made.planes[1], *rect, uv, uv_pitch);
   return GL_CHECK("glTexSubImage2D()", renderer, "GL_UpdateTextureNV");
 }
@@ -365,7 +364,7 @@ bool GL_UpdatePalette(VYR_Renderer *renderer, VYR_TexturePalette *palette, int c
   if (!Begin(renderer)) return false;
   std::fill(std::copy_n(colors, count, made->colors), std::end(made->colors), VYR_Color{});
   made->version = ++data->palette_versions;
-  Upload(data, {made->name, false}, {0, 0, count, 1}, colors, count * 4, 4, GL_RGBA, GL_UNSIGNED_BYTE);
+  Upload(data, {made->name, false, 0, 0}, {0, 0, count, 1}, colors, count * 4, 4, GL_RGBA, GL_UNSIGNED_BYTE);
   return GL_CHECK("glTexSubImage2D()", renderer, "GL_UpdatePalette");
 }
 
@@ -413,9 +412,11 @@ bool GL_MOS_RefreshLinearShadow(VYR_Renderer *renderer, RenderTexture *texture, 
       memcpy(made->shadow_pixels + i * 4, &palette->colors[made->index_pixels[i]], 4);
   }
   const uint8_t *first = made->shadow_pixels + (size_t(area.y) * size_t(texture->w) + size_t(area.x)) * 4;
-  Upload(data, {made->shadow_texture, false}, area, first, texture->w * 4, 4, GL_RGBA, GL_UNSIGNED_BYTE);
+  const GL_Plane &indexes = made->planes[0];
+  Upload(data, {made->shadow_texture, false, indexes.end_x, indexes.end_y}, area, first, texture->w * 4, 4, GL_RGBA,
+         GL_UNSIGNED_BYTE);
   data->glPixelStorei(GL_UNPACK_ROW_LENGTH, 0);
-  data->glBindTexture(data->textype, made->planes[0].name);
+  data->glBindTexture(data->textype, indexes.name);
   made->shadow_valid = true;
   made->shadow_palette = palette->version;
   return true;

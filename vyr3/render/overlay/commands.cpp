@@ -13,7 +13,7 @@
 #include "turned.h"
 
 namespace {
-int Rounded(float place) { return Bounded(SaturateToInt<int>(std::floor(place + 0.5f))); }
+int Rounded(float place) { return Bounded(FloorToInt<int>(place + 0.5f)); }
 
 // Each becomes what the software driver draws, of the same size.
 struct QueuedCopy {

@@ -80,7 +80,7 @@ void FindAngle(double angle, double *cosine, double *sine) {
 // The pixels whose middle lies between the two ends, inside the clip rectangle. False when there are none.
 bool Cover(double low, double high, int clip, int clip_size, int *first, int *count) {
   *first = std::max(SaturateToInt<int>(std::ceil(low - 0.5)), clip);
-  int last = std::min(SaturateToInt<int>(std::floor(high - 0.5)), clip + clip_size - 1);
+  int last = std::min(FloorToInt<int>(high - 0.5), clip + clip_size - 1);
   *count = last - *first + 1;
   return last >= *first;
 }
