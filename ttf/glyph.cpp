@@ -217,7 +217,8 @@ static bool TTF_LoadGlyph(TTF_Font *font, TTF_CachedGlyph *glyph, Look look, int
   }
   FT_Render_Mode mode = ModeOf(font, look);
   image->distances = outline && mode == FT_RENDER_MODE_SDF;
-  return outline && font->stroker ? DrawOutlined(font, mode, look, image) : Draw(font, mode, look, image);
+  bool outlined = outline && font->stroker && slot->outline.n_points;  // not a blank
+  return outlined ? DrawOutlined(font, mode, look, image) : Draw(font, mode, look, image);
 }
 
 const TTF_GlyphImage *TTF_GetGlyph(TTF_Font *font, uint32_t index, Look look, int shift) {

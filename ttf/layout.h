@@ -71,8 +71,8 @@ struct WrappedText {
   List<TTF_TextLine> lines;
   int width = 0, height = 0;
 };
-// False with an error, also when the whole text is 0 pixels wide. The first `kept` lines of a text that was wrapped in
-// the same way stay as they are: up to a line feed, with more lines behind them before and after.
+// False with an error, also when a whole string is 0 pixels wide; text objects may be. The first `kept` lines of a text
+// that was wrapped in the same way stay as they are: up to a line feed, with more lines behind them before and after.
 bool TTF_WrapText(const TextRun &run, const Wrapping &wrapping, WrappedText *wrapped, size_t kept = 0);
 
 // What a font has laid out last. Only TTF_LayoutText reads it.

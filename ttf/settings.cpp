@@ -97,6 +97,7 @@ void TTF_SetFontHinting(TTF_Font *font, TTF_HintingFlags hinting) {
   font->load_flags = flags;
   font->subpixel = subpixel;
   hb_ft_font_set_load_flags(font->shaper, flags);
+  hb_ft_font_changed(font->shaper);  // it remembers advances
   FontChanged(font, Stale::kImages);
 }
 

@@ -5,6 +5,7 @@
 
 #include "base/list.h"
 #include "extent.h"
+#include "glyph.h"
 #include "text.h"
 
 // By offset. Of those at the same place the end of a line comes first, then what was found first.
@@ -118,7 +119,8 @@ class Layouter {
     top_ = line_ * font_.line_skip + extent.y + state_.y;
     const List<TTF_GlyphPosition> &glyphs = extent.layout->glyphs;
     for (size_t i = 0; i < glyphs.Count(); ++i) {
-      VYR_Rect area = AddGlyph(glyphs[i], left + extent.x);
+      if (!AddGlyph(glyphs[i], left + extent.x)) return false;
+      VYR_Rect area = AreaOf(glyphs[i], left + extent.x);
       if (i && glyphs[i].cluster == glyphs[i - 1].cluster) {
         if (!clusters_.Failed()) Unite(&clusters_[clusters_.Count() - 1].rect, area);
       } else {
@@ -130,32 +132,44 @@ class Layouter {
     return true;
   }
 
-  // Adds what is visible of a glyph. Returns the place that a cursor finds it at.
-  VYR_Rect AddGlyph(const TTF_GlyphPosition &glyph, int left) {
-    const GlyphBox &box = glyph.box;
-    const int outline = glyph.font->outline;                   // around the box
-    const int margin = glyph.font->sdf ? kDistanceMargin : 0;  // in the box's size, but not in its place
-    Span x = {0, (glyph.x >> 6) + left + box.left - outline, box.width + 2 * outline};
-    Span y = {0, (glyph.y >> 6) + top_ - box.top - outline, box.rows + 2 * outline};
-    if (!margin) {
-      reach_.x = std::max(reach_.x, x.place + x.length - left);
-      reach_.y = std::max(reach_.y, y.place + y.length - top_);
-      x.Clip(left + wrapped_.width);
-      y.Clip(top_ + height_);
-    }
-    if (box.width <= 0 || box.rows <= 0 || x.length <= 0 || y.length <= 0) {
-      return {x.place + outline, top_, (glyph.x_advance >> 6) + 2 * font_.outline, font_.height};
-    }
+  // Adds what is visible of a glyph. Its image, which may be slanted or have an outline, knows best where it belongs.
+  bool AddGlyph(const TTF_GlyphPosition &glyph, int left) {
+    const TTF_GlyphImage *image = TTF_GetGlyph(glyph.font, glyph.index, Look::kColor, 0);
+    if (!image) return false;
+    Span x = {0, (glyph.x >> 6) + left + image->left, image->width};
+    Span y = {0, (glyph.y >> 6) + top_ - image->top, image->rows};
+    if (!glyph.font->sdf) ClipToText(&x, &y, left);
+    if (x.length <= 0 || y.length <= 0) return true;
     TTF_TextDrawOp op = {};
     op.glyph = {TTF_DRAWOP_GLYPH,
                 glyph.cluster,
                 glyph.font,
                 glyph.index,
                 {x.source, y.source, x.length, y.length},
-                {x.place - margin, y.place - margin, x.length, y.length},
+                {x.place, y.place, x.length, y.length},
                 nullptr};
     ops_.Push(op);
-    return {x.place + outline, top_, std::max(x.length - 2 * (outline + margin), 0), font_.height};
+    return true;
+  }
+
+  // The place that a cursor finds a glyph at.
+  VYR_Rect AreaOf(const TTF_GlyphPosition &glyph, int left) {
+    const GlyphBox &box = glyph.box;
+    const int outline = glyph.font->outline;                   // around the box
+    const int margin = glyph.font->sdf ? kDistanceMargin : 0;  // in the box's size, but not in its place
+    Span x = {0, (glyph.x >> 6) + left + box.left - outline, box.width + 2 * outline};
+    Span y = {0, (glyph.y >> 6) + top_ - box.top - outline, box.rows + 2 * outline};
+    if (!margin) ClipToText(&x, &y, left);
+    bool visible = box.width > 0 && box.rows > 0 && x.length > 0 && y.length > 0;
+    int width = visible ? std::max(x.length - 2 * (outline + margin), 0) : (glyph.x_advance >> 6) + 2 * font_.outline;
+    return {x.place + outline, top_, width, font_.height};
+  }
+
+  void ClipToText(Span *x, Span *y, int left) {
+    reach_.x = std::max(reach_.x, x->place + x->length - left);
+    reach_.y = std::max(reach_.y, y->place + y->length - top_);
+    x->Clip(left + wrapped_.width);
+    y->Clip(top_ + height_);
   }
 
   void AddStroke(int left, int row, int width) {

@@ -144,7 +144,8 @@ bool TTF_WrapText(const TextRun &given, const Wrapping &wrapping, WrappedText *w
   TextRun measured = run;
   if (one) measured.length = LengthOfParagraph(run.text, run.length);  // without the line feed
   if (one && !TTF_GetTextExtent(measured, wrapping.margin, &whole)) return false;
-  if (one && !whole.width && measured.length == run.length) return VYR_SetError("Text has zero width");
+  bool text_object = wrapping.margin == Margin::kCut;  // somebody may be about to type more
+  if (one && !whole.width && measured.length == run.length && !text_object) return VYR_SetError("Text has zero width");
 
   for (size_t i = kept - !!kept; i < lines.Count(); ++i) {
     TrimLine(run.text, &lines[i], i + 1 == lines.Count(), wrapping.trim);

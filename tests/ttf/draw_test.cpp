@@ -137,6 +137,10 @@ TEST_F(Drawing, GivesGlyphsAsPictures) {
   VYR_DestroySurface(image);
   VYR_DestroySurface(TTF_RenderTextBlended(font, "a", 0, kRed));
   EXPECT_TRUE(TTF_GetFontSDF(font));
+  TTF_SetFontOutline(font, 1);
+  image = TTF_GetGlyphImage(font, ' ', &type);  // blanks once couldn't be outlined
+  EXPECT_TRUE(image) << VYR_GetError();
+  VYR_DestroySurface(image);
   VYR_DestroySurface(TTF_RenderTextSolid(font, "a", 0, kRed));
   EXPECT_FALSE(TTF_GetFontSDF(font));
 }

@@ -80,29 +80,36 @@ TEST_F(Engines, DrawTheSamePicture) {
   }
 }
 
-// A text object and a surface that a call of TTF_RenderText... makes show the same.
+// A text object and a surface that a call of TTF_RenderText... makes show the same. With mono hinting, parts of letters
+// were once missing: their images are larger than their boxes.
 TEST_F(Engines, DrawWhatRenderedTextShows) {
   VYR_Surface *expected = VYR_CreateSurface(kWidth, kHeight, VYR_PIXELFORMAT_XRGB8888);
+  struct Look {
+    TTF_FontStyleFlags style;
+    int outline;
+    float size = 10;
+    TTF_HintingFlags hinting = TTF_HINTING_NONE;
+  };
   for (const char *string : {"ab cd", "a\nbcd\n\nef", "i"}) {
-    for (TTF_FontStyleFlags style : {0, 2, 12}) {
-      for (int outline : {0, style & TTF_STYLE_ITALIC ? 0 : 1}) {
-        for (int alignment : {0, 1, 2}) {
-          for (int width : {0, 20, 26}) {
-            TTF_SetFontStyle(font_, style);
-            TTF_SetFontOutline(font_, outline);
-            TTF_SetFontWrapAlignment(font_, TTF_HorizontalAlignment(alignment));
-            TTF_SetTextString(text_, string, 0);
-            TTF_SetTextWrapWidth(text_, width);
-            VYR_Surface *rendered = TTF_RenderTextBlendedWrapped(font_, string, 0, {255, 255, 255, 255}, width);
-            ASSERT_TRUE(rendered) << VYR_GetError();
-            const VYR_Rect place = {5, 4, 0, 0};
-            VYR_ClearSurface(expected, 0, 0, 0.5f, 1);
-            VYR_BlitSurface(rendered, nullptr, expected, &place);
-            VYR_DestroySurface(rendered);
-            EXPECT_TRUE(OnSurface(text_, place.x, place.y) == PixelsOf(expected))
-                << string << ", style " << style << ", outline " << outline << ", alignment " << alignment << ", width "
-                << width;
-          }
+    for (Look look : {Look{0, 0}, {0, 1}, {2, 0}, {12, 0}, {12, 1}, {0, 0, 10.7f, TTF_HINTING_MONO}}) {
+      for (int alignment : {0, 1, 2}) {
+        for (int width : {0, 20, 26}) {
+          TTF_SetFontStyle(font_, look.style);
+          TTF_SetFontOutline(font_, look.outline);
+          TTF_SetFontSize(font_, look.size);
+          TTF_SetFontHinting(font_, look.hinting);
+          TTF_SetFontWrapAlignment(font_, TTF_HorizontalAlignment(alignment));
+          TTF_SetTextString(text_, string, 0);
+          TTF_SetTextWrapWidth(text_, width);
+          VYR_Surface *rendered = TTF_RenderTextBlendedWrapped(font_, string, 0, {255, 255, 255, 255}, width);
+          ASSERT_TRUE(rendered) << VYR_GetError();
+          const VYR_Rect place = {5, 4, 0, 0};
+          VYR_ClearSurface(expected, 0, 0, 0.5f, 1);
+          VYR_BlitSurface(rendered, nullptr, expected, &place);
+          VYR_DestroySurface(rendered);
+          EXPECT_TRUE(OnSurface(text_, place.x, place.y) == PixelsOf(expected))
+              << string << ", style " << look.style << ", outline " << look.outline << ", size " << look.size
+              << ", alignment " << alignment << ", width " << width;
         }
       }
     }

@@ -37,6 +37,17 @@ TEST_F(Layouts, HaveASize) {
   EXPECT_STREQ(VYR_GetError(), "Parameter 'text' is invalid");
 }
 
+// Letters once kept the places that they had with the hinting before.
+TEST_F(Layouts, FollowTheHinting) {
+  TTF_SetFontSize(font, 12);  // 7.2 pixels a letter; hinted ones take whole pixels
+  for (auto [hinting, width] : {std::pair{TTF_HINTING_NONE, 57}, {TTF_HINTING_NORMAL, 56}, {TTF_HINTING_NONE, 57}}) {
+    int w;
+    TTF_SetFontHinting(font, hinting);
+    EXPECT_TRUE(TTF_GetStringSize(font, "abcdefgh", 0, &w, nullptr));
+    EXPECT_EQ(w, width) << hinting;
+  }
+}
+
 TEST_F(Layouts, TellHowMuchFits) {
   struct Case {
     const char *text;

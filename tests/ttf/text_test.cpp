@@ -279,6 +279,17 @@ TEST_F(Texts, EmptyOnesHaveAPlaceForTheCursor) {
   EXPECT_STREQ(VYR_GetError(), "Parameter 'font' is invalid");
 }
 
+// They once could neither be drawn nor edited.
+TEST_F(Texts, MayBeInvisible) {
+  TTF_SetTextString(text_, "\u200C", 0);  // what joins or parts letters has no width
+  for (int width : {0, 20}) {
+    TTF_SetTextWrapWidth(text_, width);
+    EXPECT_TRUE(TTF_UpdateText(text_)) << VYR_GetError();
+    EXPECT_EQ(At(0).length, 3);
+    EXPECT_EQ(At(3).offset, 3);
+  }
+}
+
 TEST_F(Texts, ColorsAreRoundedAndCut) {
   TTF_SetTextColorFloat(text_, 1.5f, -0.2f, 0.5f, 1);
   uint8_t r, g, b, a;
