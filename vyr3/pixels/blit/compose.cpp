@@ -318,11 +318,16 @@ void Compose(const VYR_BlitInfo *info, const Recipe &recipe) {
   Composer(*info, recipe, functions).Run();
 }
 
+// Whether a pixel can have less than full alpha. The colours of indices can.
+static bool MayBeClear(const VYR_BlitInfo &info) {
+  return info.src_fmt->Amask || IsIndexed(info.src_fmt->format) || info.flags & VYR_BLITFLAG_MODULATE_ALPHA;
+}
+
 Recipe RecipeFor(const VYR_BlitInfo *info) {
   Recipe recipe;
   switch (info->flags & kBlendFlags) {
     case VYR_BLITFLAG_BLEND:
-      recipe.mode = kBlend;
+      if (MayBeClear(*info)) recipe.mode = kBlend;
       break;
     case VYR_BLITFLAG_BLEND_PREMULTIPLIED:
       recipe.mode = kBlendPremultiplied;
