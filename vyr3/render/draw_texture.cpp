@@ -1,5 +1,6 @@
 // Textures drawn: copied, turned, tiled, and stretched around fixed corners. One thread a renderer.
 #include <algorithm>
+#include <bit>
 #include <cmath>
 
 #include "render_p.h"
@@ -88,12 +89,11 @@ struct Tiles {
   int first, end;
   float rest;
 };
-
 }  // namespace
 
 bool CanRepeat(const VYR_Renderer *renderer, int size) {
   if (renderer->texture_wrap_unsupported) return false;
-  return !renderer->npot_texture_wrap_unsupported || (size > 0 && !(size & (size - 1)));
+  return !renderer->npot_texture_wrap_unsupported || std::has_single_bit(unsigned(size));
 }
 
 static bool CanWrap(const VYR_Renderer *renderer, const RenderTexture *texture, const VYR_FRect &source) {

@@ -7,8 +7,8 @@
 #include <iterator>
 
 #include "base/owner.h"
-#include "render/render_p.h"
 #include "pixels/format_p.h"
+#include "render/render_p.h"
 #include "video/gl_names.h"
 
 // Those that the driver calls: their results, their arguments.
@@ -67,7 +67,6 @@ enum GLShader {
   kNoShader,
   kSolidShader,
   kPaletteShader,
-  kPaletteLinearShader,
   kPalettePixelArtShader,
   kRGBShader,
   kRGBPixelArtShader,

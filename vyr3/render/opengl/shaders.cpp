@@ -101,7 +101,6 @@ constexpr const char *kFragments[kShaderCount] = {
     nullptr,
     "varying vec4 v_color;\nvoid main() { gl_FragColor = v_color; }\n",
     PALETTE MAIN("Lookup(v_uv)"),
-    PALETTE "uniform vec4 texel_size;\n" PALETTE_LINEAR MAIN("Mixed(v_uv)"),
     PALETTE PIXEL_ART PALETTE_LINEAR MAIN("Mixed(PixelArt(v_uv))"),
     INPUTS MAIN("vec4(texture2D(tex0, v_uv).rgb, 1.0)"),
     PIXEL_ART_TEXTURE MAIN("vec4(Texel().rgb, 1.0)"),
@@ -119,7 +118,6 @@ constexpr char kRectanglePrefix[] =
 
 int ParameterCount(GLShader shader) {
   switch (shader) {
-    case kPaletteLinearShader:
     case kPalettePixelArtShader:
     case kRGBPixelArtShader:
     case kRGBAPixelArtShader:

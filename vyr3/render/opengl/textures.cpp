@@ -2,6 +2,7 @@
 #include <vyr3/hints.h>
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 
 #include "base/numbers.h"
@@ -93,12 +94,6 @@ static bool MakePlane(VYR_Renderer *renderer, RenderTexture *texture, GL_Plane *
   return GL_SetFilter(renderer, texture->format, texture->scaleMode);
 }
 
-static int PowerOfTwo(int size) {
-  int power = 1;
-  while (power < size && power < 1 << 30) power *= 2;
-  return power;
-}
-
 // Coordinates go from 0 to 1, or to the size in rectangles; a part of that where sides must be powers of two.
 static void ChooseSize(const GL_RenderData *data, const RenderTexture *texture, GL_TextureData *made) {
   made->texture_w = texture->w;
@@ -111,8 +106,8 @@ static void ChooseSize(const GL_RenderData *data, const RenderTexture *texture, 
     return;
   }
   if (!data->GL_ARB_texture_non_power_of_two_supported) {
-    made->texture_w = PowerOfTwo(texture->w);
-    made->texture_h = PowerOfTwo(texture->h);
+    made->texture_w = int(std::bit_ceil(unsigned(texture->w)));
+    made->texture_h = int(std::bit_ceil(unsigned(texture->h)));
     made->texw = float(texture->w) / float(made->texture_w);
     made->texh = float(texture->h) / float(made->texture_h);
   }
