@@ -47,8 +47,8 @@ const TiffFunctions *TiffCodec() {
   return tiff ? GetTiffFunctions(tiff) : nullptr;
 }
 
-int IMG_Version() { return 3004010; }
+int IMG_Version() { return LIBRARY_NUMBER; }
 
 static constinit const InitTable init = {sizeof(ImageBase), kVectors, nullptr, FrameInit};
 extern "C" __attribute__((visibility("default"))) constinit const Resident resident =
-    MakeResident(&resident, "vyr3_image.library", "$VER: vyr3_image.library 3.410 (1.12.2026)", 3, 410, &init);
+    MakeResident(&resident, "vyr3_image.library", "$VER: " LIBRARY_ID, 3, LIBRARY_REVISION, &init);

@@ -109,7 +109,7 @@ static bool Load(VYR_IOStream *source, BlockReader &in, OwnedSurface &surface) {
   surface.Reset(VYR_CreateSurface(header.width, header.height, deep ? VYR_PIXELFORMAT_RGB24 : VYR_PIXELFORMAT_INDEX8));
   if (!surface) return false;
   OwnedMemory<uint8_t> line(static_cast<uint8_t *>(VYR_AllocateMemory(size)));
-  if (!line) return VYR_SetError("Out of memory");
+  if (!line) return VYR_SetOutOfMemoryError();
   RunReader runs(in);
   for (int y = 0; y < header.height; ++y) {
     header.encoding ? runs.Read(line.Get(), size) : void(in.Read(line.Get(), size));

@@ -68,7 +68,7 @@ static bool Load(VYR_IOStream *source, BlockReader &in, OwnedSurface &surface) {
   if (!CanHold(source, double(width) * height * samples, digit == 4 ? 8 : 1)) return VYR_SetError("file truncated");
 
   surface.Reset(VYR_CreateSurface(width, height, kind == 3 ? VYR_PIXELFORMAT_RGB24 : VYR_PIXELFORMAT_INDEX8));
-  if (!surface) return VYR_SetError("Out of memory");
+  if (!surface) return VYR_SetOutOfMemoryError();
   static constexpr VYR_Color kPaperAndInk[] = {{255, 255, 255, 255}, {0, 0, 0, 255}};
   if (kind == 1 && !SetColors(surface.Get(), kPaperAndInk, 2)) return false;
   if (kind == 2 && !SetGrays(surface.Get())) return false;

@@ -117,7 +117,7 @@ static bool Load(VYR_IOStream *source, BlockReader &in, OwnedSurface &surface) {
   if (!CanHold(source, double(header.width) * header.height, packed ? 128.0 / (bytes + 1) : 1.0 / bytes))
     return VYR_SetError("Error reading TGA data");
   surface.Reset(VYR_CreateSurface(header.width, header.height, format));
-  if (!surface) return VYR_SetError("Out of memory");
+  if (!surface) return VYR_SetOutOfMemoryError();
 
   in.Skip(header.id_length);
   if ((header.type & ~kRunLength) == kMapped) {

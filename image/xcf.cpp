@@ -263,7 +263,7 @@ static bool ReadLayer(Image &image, uint64_t place) {
   if (file.Failed() || !properties.visible || !width || !height) return true;
   if (!TakeTiles(image, width, height)) return false;
   OwnedSurface layer(VYR_CreateSurface(int(width), int(height), VYR_PIXELFORMAT_ARGB8888));
-  if (!layer) return VYR_SetError("Out of memory");
+  if (!layer) return VYR_SetOutOfMemoryError();
   if (!ReadLayerPixels(image, hierarchy, layer.Get())) return false;
   DrawLayer(layer.Get(), properties, image.surface);
   return true;
@@ -325,7 +325,7 @@ static bool Load(Image &image, OwnedSurface &surface) {
     return VYR_SetError("Gimp image too large (%ux%u)", width, height);
   }
   surface.Reset(VYR_CreateSurface(int(width), int(height), VYR_PIXELFORMAT_ARGB8888));
-  if (!surface) return VYR_SetError("Out of memory");
+  if (!surface) return VYR_SetOutOfMemoryError();
   image.surface = surface.Get();
   size_t layers = file.Place(), layer_count, channel_count;
   size_t channels = FindListEnd(file, &layer_count);

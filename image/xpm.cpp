@@ -76,7 +76,7 @@ class Keys {
     first_.Reset(static_cast<Key **>(VYR_AllocateZeroedMemory(buckets_, sizeof(Key *))));
     keys_.Reset(static_cast<Key *>(VYR_AllocateMemory(size_t(count) * sizeof(Key))));
     names_.Reset(static_cast<char *>(VYR_AllocateMemory(size)));
-    return (first_ && keys_ && names_) || VYR_SetError("Out of memory");
+    return (first_ && keys_ && names_) || VYR_SetOutOfMemoryError();
   }
   void Add(const char *name, uint32_t value) {
     Key **first = &first_[Hash(name)], *key = &keys_[count_];
@@ -169,7 +169,7 @@ static bool ReadColors(Strings &strings, const Description &picture, VYR_Surface
     Text line = strings.Next();
     *missing = !line.start;
     if (*missing && strings.FromFile()) {
-      return VYR_SetError(strings.OutOfMemory() ? "Out of memory" : "Premature end of data");
+      return strings.OutOfMemory() ? VYR_SetOutOfMemoryError() : VYR_SetError("Premature end of data");
     }
     if (*missing) break;
     uint32_t argb = 0;
@@ -188,7 +188,7 @@ static bool ReadRows(Strings &strings, const Description &picture, VYR_Surface *
   for (int y = 0; y < picture.height; ++y) {
     Text line = strings.NextRow(whole);
     if (!line.start && strings.FromFile()) {
-      return VYR_SetError(strings.OutOfMemory() ? "Out of memory" : "Premature end of data");
+      return strings.OutOfMemory() ? VYR_SetOutOfMemoryError() : VYR_SetError("Premature end of data");
     }
     if (!line.start) break;
     const char *key = line.start;

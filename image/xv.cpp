@@ -41,7 +41,7 @@ static bool Load(VYR_IOStream *source, BlockReader &in, OwnedSurface &surface) {
   if (!ReadHeader(in, &width, &height)) return VYR_SetError("Unsupported image format");
   if (!CanHold(source, double(width) * height, 1)) return VYR_SetError("Couldn't read image data");
   surface.Reset(VYR_CreateSurface(width, height, VYR_PIXELFORMAT_RGB332));
-  if (!surface) return VYR_SetError("Out of memory");
+  if (!surface) return VYR_SetOutOfMemoryError();
   for (int y = 0; y < height; ++y) {
     if (in.Read(RowOf(surface.Get(), y), size_t(width)) != size_t(width)) {
       return VYR_SetError("Couldn't read image data");

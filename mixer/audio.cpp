@@ -30,7 +30,7 @@ MIX_Audio *CreateAudio() {
 }
 
 void PublishAudio(MIX_Audio *audio) {
-  Inside inside;
+  InRoom inside;
   Insert<&MIX_Audio::link>(&room->audios, audio);
 }
 
@@ -41,33 +41,33 @@ MIX_Audio *ShareAudio(MIX_Audio *audio) {
 
 void DropAudio(MIX_Audio *audio) {
   if (--audio->shares) return;
-  Inside inside;
+  InRoom inside;
   Bury(audio);
 }
 
 void EndAudios() {
-  Inside inside;
+  InRoom inside;
   for (MIX_Audio *audio = room->audios; audio; audio = audio->link.next) Bury(audio);
 }
 
 void MIX_DestroyAudio(MIX_Audio *audio) {
-  Inside inside;
+  InRoom inside;
   if (inside.Allows(audio, "audio")) DropAudio(audio);
 }
 
 void PublishAudioDecoder(DecoderEntry *entry) {
-  Inside inside;
+  InRoom inside;
   Insert<&DecoderEntry::link>(&room->audio_decoders, entry);
 }
 
 void ForgetAudioDecoder(DecoderEntry *entry) {
-  Inside inside;
+  InRoom inside;
   Remove<&DecoderEntry::link>(entry);
 }
 
 // ---- What is known ----
 
-static bool CheckAudio(const MIX_Audio *audio) { return Inside().Allows(audio, "audio"); }
+static bool CheckAudio(const MIX_Audio *audio) { return InRoom().Allows(audio, "audio"); }
 
 VYR_PropertiesID MIX_GetAudioProperties(MIX_Audio *audio) { return CheckAudio(audio) ? audio->properties : 0; }
 

@@ -3,14 +3,14 @@
 #include "base/owner.h"
 #include "input.h"
 #include "room.h"
-#include "window.h"
+#include "stream_part.h"
 
 struct MIX_AudioDecoder {
   DecoderEntry entry;  // first
   MIX_Audio *audio;
   void *track;              // the decoder's state
   VYR_IOStream *file, *io;  // io: the part of the file that holds the sound
-  MIX_Window window;
+  MIX_StreamPart part;
   bool closeio, has_track;
   VYR_AudioStream *stream;
 };
@@ -32,8 +32,8 @@ static bool OpenSound(MIX_AudioDecoder *decoder) {
   const MIX_Audio &audio = *decoder->audio;
   decoder->io = decoder->file;
   if (audio.start < 0) return true;
-  decoder->io = MIX_OpenWindowStream(&decoder->window, decoder->file);
-  return decoder->io && MIX_MoveWindow(&decoder->window, audio.start, audio.length);
+  decoder->io = MIX_OpenStreamPart(&decoder->part, decoder->file);
+  return decoder->io && MIX_MoveStreamPart(&decoder->part, audio.start, audio.length);
 }
 
 static bool Prepare(MIX_AudioDecoder *decoder, VYR_PropertiesID props) {

@@ -35,18 +35,18 @@ MIX_Group *CreateGroup(MIX_Mixer *mixer) {
 }
 
 MIX_Group *MIX_CreateGroup(MIX_Mixer *mixer) {
-  Inside inside;
+  InRoom inside;
   return inside.Allows(mixer, "mixer") ? CreateGroup(mixer) : nullptr;
 }
 
 void MIX_DestroyGroup(MIX_Group *group) {
-  Inside inside;
+  InRoom inside;
   if (inside.Allows(group, "group")) Bury(group);
 }
 
 // A pass may be on its way through the groups. If a track went over at once, it could be heard twice, or not at all.
 bool MIX_SetTrackGroup(MIX_Track *track, MIX_Group *group) {
-  Inside inside;
+  InRoom inside;
   if (!inside.Allows(track, "track")) return false;
   if (!group) group = track->mixer->default_group;
   if (!inside.Allows(group, "group")) return false;
@@ -56,17 +56,17 @@ bool MIX_SetTrackGroup(MIX_Track *track, MIX_Group *group) {
   return true;
 }
 
-MIX_Mixer *MIX_GetGroupMixer(MIX_Group *group) { return Inside().Allows(group, "group") ? group->mixer : nullptr; }
+MIX_Mixer *MIX_GetGroupMixer(MIX_Group *group) { return InRoom().Allows(group, "group") ? group->mixer : nullptr; }
 
 VYR_PropertiesID MIX_GetGroupProperties(MIX_Group *group) {
-  Inside inside;
+  InRoom inside;
   if (!inside.Allows(group, "group")) return 0;
   if (!group->properties) group->properties = VYR_CreateProperties();
   return group->properties;
 }
 
 bool MIX_SetGroupPostMixCallback(MIX_Group *group, MIX_GroupMixCallback callback, void *userdata) {
-  Inside inside;
+  InRoom inside;
   if (!inside.Allows(group, "group")) return false;
   group->callback = callback;
   group->userdata = userdata;

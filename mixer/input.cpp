@@ -49,7 +49,7 @@ void EndInput(Input *input) {
     input->ended = true;
     CloseFiles(input);
   }
-  Inside inside;
+  InRoom inside;
   Bury(input);
 }
 
@@ -76,8 +76,8 @@ static bool OpenSound(Input *input, const MIX_Audio *audio) {
   if (!input->file && !NeedsNoFile(audio)) return VYR_SetError("Error seeking in datastream");
   input->io = input->file;
   if (audio->start < 0) return true;
-  input->io = MIX_OpenWindowStream(&input->window, input->file);
-  return input->io && MIX_MoveWindow(&input->window, audio->start, audio->length);
+  input->io = MIX_OpenStreamPart(&input->part, input->file);
+  return input->io && MIX_MoveStreamPart(&input->part, audio->start, audio->length);
 }
 
 VYR_AudioStream *CreateOwnStream(const VYR_AudioSpec &from, const VYR_AudioSpec &to) {

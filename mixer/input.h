@@ -2,7 +2,7 @@
 // thread; in between, any thread that is inside the room.
 #pragma once
 #include "room.h"
-#include "window.h"
+#include "stream_part.h"
 
 struct Input : Mortal {
   MIX_Audio *audio;         // a share of it; null for an application's stream
@@ -12,7 +12,7 @@ struct Input : Mortal {
   SignalSemaphore busy;
   void *state;              // the decoder's
   VYR_IOStream *io, *file;  // what the decoder reads; what lies behind it
-  MIX_Window window;        // between the two, if io isn't the file itself
+  MIX_StreamPart part;      // between the two, if io isn't the file itself
   bool closeio, at_start, ended;
 };
 

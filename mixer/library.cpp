@@ -36,8 +36,8 @@ void Stop(LibraryBase *) {
 
 const FrameHooks kFrameHooks = {Load, Unload, FirstOpen, LastClose, OpenOpener, CloseOpener, Stop};
 
-int MIX_Version() { return 3003000; }
+int MIX_Version() { return LIBRARY_NUMBER; }
 
 static constinit const InitTable init = {sizeof(MixerBase), kVectors, nullptr, FrameInit};
 extern "C" __attribute__((visibility("default"))) constinit const Resident resident =
-    MakeResident(&resident, "vyr3_mixer.library", "$VER: vyr3_mixer.library 3.300 (1.12.2026)", 3, 300, &init);
+    MakeResident(&resident, "vyr3_mixer.library", "$VER: " LIBRARY_ID, 3, LIBRARY_REVISION, &init);

@@ -10,20 +10,20 @@
 #include "base/owner.h"
 #include "input.h"
 #include "room.h"
-#include "tags.h"
-#include "window.h"
+#include "metadata.h"
+#include "stream_part.h"
 
 // ---- Finding the decoder ----
 
-// Shows the decoders what lies between the tags. The window needs to outlive the stream.
-static VYR_IOStream *OpenBetweenTags(MIX_Audio *audio, VYR_IOStream *file, MIX_Window *window) {
-  VYR_IOStream *io = MIX_OpenWindowStream(window, file);
+// Shows the decoders what lies between the tags. The part needs to outlive the stream.
+static VYR_IOStream *OpenBetweenTags(MIX_Audio *audio, VYR_IOStream *file, MIX_StreamPart *part) {
+  VYR_IOStream *io = MIX_OpenStreamPart(part, file);
   if (!io) return nullptr;
-  const int64_t length = window->length;
-  MIX_ReadMetadataTags(io, audio->properties, window);
-  if (window->start || window->length != length) {
-    audio->start = window->start;
-    audio->length = window->length;
+  const int64_t length = part->length;
+  MIX_ReadMetadataTags(io, audio->properties, part);
+  if (part->start || part->length != length) {
+    audio->start = part->start;
+    audio->length = part->length;
   }
   if (VYR_SeekIO(io, 0, VYR_IO_SEEK_START) == 0) return io;
   VYR_CloseIO(io);
@@ -102,7 +102,7 @@ static bool DecodeAll(MIX_Audio *audio, VYR_IOStream *io, Collector *sound) {
   bool good = decoder.seek(track, 0);
   while (good && decoder.decode(track, stream.Get())) good = sound->Collect(stream.Get());
   // A damaged file may end early, but a lack of memory must not shorten a sound.
-  good = good && strcmp(VYR_GetError(), "Out of memory") != 0;
+  good = good && !WasOutOfMemory();
   decoder.quit_track(track);
   return good && VYR_FlushAudioStream(stream.Get()) && sound->Collect(stream.Get());
 }
@@ -138,11 +138,11 @@ static bool ReadSound(MIX_Audio *audio, VYR_IOStream *file) {
   auto mixer =
       static_cast<MIX_Mixer *>(VYR_GetPointerProperty(props, MIX_PROP_AUDIO_LOAD_PREFERRED_MIXER_POINTER, nullptr));
 
-  MIX_Window window;
+  MIX_StreamPart part;
   Owner<VYR_IOStream, VYR_CloseIO> between;
   VYR_IOStream *io = file;
   if (file && !wants(MIX_PROP_AUDIO_LOAD_SKIP_METADATA_TAGS_BOOLEAN)) {
-    between.Reset(io = OpenBetweenTags(audio, file, &window));
+    between.Reset(io = OpenBetweenTags(audio, file, &part));
     if (!io) return false;
   }
   if (!FindDecoder(audio, io, PreferredSpec(mixer))) return false;

@@ -129,7 +129,7 @@ static void FollowDevice(MIX_Mixer *mixer, VYR_AudioStream *stream) {
 
 void FeedMixer(void *userdata, VYR_AudioStream *stream, int additional_amount, int total_amount) {
   auto mixer = static_cast<MIX_Mixer *>(userdata);
-  Inside inside(Inside::kCallback);
+  InRoom inside(InRoom::kCallback);
   if (mixer->dead) return;
   const int frame_size = VYR_AUDIO_FRAMESIZE(mixer->spec);
   const int wanted = total_amount / frame_size, missing = additional_amount / frame_size;

@@ -15,7 +15,7 @@ constexpr char kOwner[] = "vyr3_mixer.owner";
 
 static void OutputEnded(void *userdata, void *) {
   auto mixer = static_cast<MIX_Mixer *>(userdata);
-  Inside inside(Inside::kCallback);
+  InRoom inside(InRoom::kCallback);
   if (std::exchange(mixer->output, nullptr)) mixer->holds_audio = false;  // all of its references went with it
 }
 
@@ -66,7 +66,7 @@ static MIX_Mixer *CreateOn(VYR_AudioStream *output, bool on_device) {
   if (mixer->properties && VYR_SetNumberProperty(mixer->properties, MIX_PROP_MIXER_DEVICE_NUMBER, device) &&
       (mixer->default_group = CreateGroup(mixer)) && PrepareOutput(mixer)) {
     BuildSpeakerLayout(&mixer->speakers, mixer->spec.channels);
-    Inside inside;
+    InRoom inside;
     Insert<&MIX_Mixer::link>(&room->mixers, mixer);
     return mixer;
   }
@@ -85,7 +85,7 @@ MIX_Mixer *MIX_CreateMixer(const VYR_AudioSpec *spec) {
 
 MIX_Mixer *MIX_CreateMixerDevice(VYR_AudioDeviceID devid, const VYR_AudioSpec *spec) {
   {
-    Inside inside;
+    InRoom inside;
     if (!inside.IsReady()) return nullptr;
     if (!inside.IsOutermost()) return VYR_SetError("A device can't be opened in a callback of the mixer"), nullptr;
   }
@@ -103,7 +103,7 @@ MIX_Mixer *MIX_CreateMixerDevice(VYR_AudioDeviceID devid, const VYR_AudioSpec *s
 
 void MIX_DestroyMixer(MIX_Mixer *mixer) {
   if (!mixer) return;
-  Inside inside;
+  InRoom inside;
   if (!inside.Allows(mixer, "mixer")) return;
   mixer->dead = true;  // so that no callback adds anything
   for (MIX_Track *track = mixer->tracks; track; track = track->of_mixer.next)
@@ -115,13 +115,13 @@ void MIX_DestroyMixer(MIX_Mixer *mixer) {
 }
 
 void DestroyMixers() {
-  Inside inside;
+  InRoom inside;
   for (MIX_Mixer *mixer = room->mixers; mixer; mixer = mixer->link.next)
     if (!mixer->dead) MIX_DestroyMixer(mixer);
 }
 
 void StopMixers() {
-  Inside inside;
+  InRoom inside;
   for (MIX_Mixer *mixer = room->mixers; mixer; mixer = mixer->link.next) {
     if (mixer->on_device) {
       Unlocked unlocked(inside);
@@ -134,12 +134,12 @@ void StopMixers() {
 // ---- Settings ----
 
 VYR_PropertiesID MIX_GetMixerProperties(MIX_Mixer *mixer) {
-  return Inside().Allows(mixer, "mixer") ? mixer->properties : 0;
+  return InRoom().Allows(mixer, "mixer") ? mixer->properties : 0;
 }
 
 bool MIX_GetMixerFormat(MIX_Mixer *mixer, VYR_AudioSpec *spec) {
   if (spec) *spec = {};
-  Inside inside;
+  InRoom inside;
   if (!inside.Allows(mixer, "mixer")) return false;
   if (!spec) return InvalidParameter("spec");
   *spec = mixer->output_spec;
@@ -147,12 +147,12 @@ bool MIX_GetMixerFormat(MIX_Mixer *mixer, VYR_AudioSpec *spec) {
 }
 
 VYR_AudioSpec PreferredSpec(MIX_Mixer *mixer) {
-  Inside inside;
+  InRoom inside;
   return mixer ? mixer->spec : VYR_AudioSpec{VYR_AUDIO_F32, 2, 48000};
 }
 
 bool MIX_SetMasterGain(MIX_Mixer *mixer, float gain) {
-  Inside inside;
+  InRoom inside;
   if (!inside.Allows(mixer, "mixer")) return false;
   if (!(gain >= 0) || std::isinf(gain)) return InvalidParameter("gain");
   mixer->gain = gain;
@@ -160,24 +160,24 @@ bool MIX_SetMasterGain(MIX_Mixer *mixer, float gain) {
 }
 
 float MIX_GetMasterGain(MIX_Mixer *mixer) {
-  Inside inside;
+  InRoom inside;
   return inside.Allows(mixer, "mixer") ? mixer->gain : 1;
 }
 
 bool MIX_SetMixerFrequencyRatio(MIX_Mixer *mixer, float ratio) {
-  Inside inside;
+  InRoom inside;
   if (!inside.Allows(mixer, "mixer")) return false;
   mixer->ratio = std::fmin(std::fmax(ratio, .01f), 100.f);
   return true;
 }
 
 float MIX_GetMixerFrequencyRatio(MIX_Mixer *mixer) {
-  Inside inside;
+  InRoom inside;
   return inside.Allows(mixer, "mixer") ? mixer->ratio : 0;
 }
 
 bool MIX_SetPostMixCallback(MIX_Mixer *mixer, MIX_PostMixCallback callback, void *userdata) {
-  Inside inside;
+  InRoom inside;
   if (!inside.Allows(mixer, "mixer")) return false;
   mixer->callback = callback;
   mixer->userdata = userdata;
@@ -202,7 +202,7 @@ static int PieceSize() {
 }
 
 int MIX_Generate(MIX_Mixer *mixer, void *buffer, int length) {
-  Inside inside;
+  InRoom inside;
   if (!inside.Allows(mixer, "mixer")) return -1;
   if (mixer->on_device) return VYR_SetError("Can't use MIX_Generate with a MIX_Mixer from MIX_CreateMixerDevice"), -1;
   if (!buffer) return InvalidParameter("buffer"), -1;

@@ -81,7 +81,7 @@ static void Begin(MIX_Track *track, const PlayOptions &options) {
   track->state = kPlaying;
 }
 
-bool RunStarts(const Inside &inside, Start *starts, size_t count) {
+bool RunStarts(const InRoom &inside, Start *starts, size_t count) {
   for (Start *start = starts; start < starts + count; ++start) {
     ++start->track->seeking;
     start->turn = ++start->track->turn;
@@ -107,7 +107,7 @@ static bool HasInput(const MIX_Track *track) {
 }
 
 bool MIX_PlayTrack(MIX_Track *track, VYR_PropertiesID options) {
-  Inside inside;
+  InRoom inside;
   if (!inside.Allows(track, "track") || !HasInput(track)) return false;
   Start start = PrepareStart(track, options);
   return RunStarts(inside, &start, 1);
@@ -127,7 +127,7 @@ static void Stopped(MIX_Track *track) {
   track->fade = 0;
   if (track->stopped) track->stopped(track->stopped_userdata, track);
   if (!track->internal) return;
-  SetTrackInput(Inside(), track, nullptr);
+  SetTrackInput(InRoom(), track, nullptr);
   Retire(track);
 }
 
@@ -139,14 +139,14 @@ void StopTrack(MIX_Track *track, int64_t fade_out_frames) {
 }
 
 bool MIX_StopTrack(MIX_Track *track, int64_t fade_out_frames) {
-  Inside inside;
+  InRoom inside;
   if (!inside.Allows(track, "track")) return false;
   StopTrack(track, fade_out_frames);
   return true;
 }
 
 bool MIX_StopAllTracks(MIX_Mixer *mixer, int64_t fade_out_ms) {
-  Inside inside;
+  InRoom inside;
   if (!inside.Allows(mixer, "mixer")) return false;
   for (MIX_Track *track = mixer->tracks; track; track = track->of_mixer.next)
     if (!track->dead) StopTrack(track, TrackFrames(track, fade_out_ms));
@@ -154,7 +154,7 @@ bool MIX_StopAllTracks(MIX_Mixer *mixer, int64_t fade_out_ms) {
 }
 
 bool MIX_SetTrackStoppedCallback(MIX_Track *track, MIX_TrackStoppedCallback callback, void *userdata) {
-  Inside inside;
+  InRoom inside;
   if (!inside.Allows(track, "track")) return false;
   track->stopped = callback;
   track->stopped_userdata = userdata;
@@ -171,13 +171,13 @@ void ResumeTrack(MIX_Track *track) {
 }
 
 static bool Apply(MIX_Track *track, void (*change)(MIX_Track *track)) {
-  Inside inside;
+  InRoom inside;
   if (!inside.Allows(track, "track")) return false;
   change(track);
   return true;
 }
 static bool ApplyToAll(MIX_Mixer *mixer, void (*change)(MIX_Track *track)) {
-  Inside inside;
+  InRoom inside;
   if (!inside.Allows(mixer, "mixer")) return false;
   for (MIX_Track *track = mixer->tracks; track; track = track->of_mixer.next) change(track);
   return true;
@@ -190,22 +190,22 @@ bool MIX_ResumeAllTracks(MIX_Mixer *mixer) { return ApplyToAll(mixer, ResumeTrac
 // ---- Questions ----
 
 bool MIX_TrackPlaying(MIX_Track *track) {
-  Inside inside;
+  InRoom inside;
   return inside.Allows(track, "track") && track->state == kPlaying;
 }
 
 bool MIX_TrackPaused(MIX_Track *track) {
-  Inside inside;
+  InRoom inside;
   return inside.Allows(track, "track") && track->state == kPaused;
 }
 
 int64_t MIX_GetTrackPlaybackPosition(MIX_Track *track) {
-  Inside inside;
+  InRoom inside;
   return inside.Allows(track, "track") ? track->position : -1;
 }
 
 int64_t MIX_GetTrackRemaining(MIX_Track *track) {
-  Inside inside;
+  InRoom inside;
   if (!inside.Allows(track, "track")) return -1;
   if (track->state == kStopped) return 0;
   const int64_t duration = track->input && track->input->audio ? track->input->audio->duration : -1;
@@ -213,17 +213,17 @@ int64_t MIX_GetTrackRemaining(MIX_Track *track) {
 }
 
 int64_t MIX_GetTrackFadeFrames(MIX_Track *track) {
-  Inside inside;
+  InRoom inside;
   return inside.Allows(track, "track") && track->state != kStopped ? int64_t{track->fade_left} * track->fade : 0;
 }
 
 int MIX_GetTrackLoops(MIX_Track *track) {
-  Inside inside;
+  InRoom inside;
   return inside.Allows(track, "track") && track->state != kStopped ? std::max(track->loops, -1) : 0;
 }
 
 bool MIX_SetTrackLoops(MIX_Track *track, int num_loops) {
-  Inside inside;
+  InRoom inside;
   if (!inside.Allows(track, "track")) return false;
   track->loops = std::max(num_loops, -1);
   track->empty_ends = 0;
@@ -231,7 +231,7 @@ bool MIX_SetTrackLoops(MIX_Track *track, int num_loops) {
 }
 
 bool MIX_SetTrackPlaybackPosition(MIX_Track *track, int64_t frames) {
-  Inside inside;
+  InRoom inside;
   if (!inside.Allows(track, "track")) return false;
   if (frames < 0) return InvalidParameter("frames");
   if (!HasInput(track)) return false;
@@ -267,12 +267,12 @@ static MIX_Track *TakeIdleTrack(MIX_Mixer *mixer) {
 
 bool MIX_PlayAudio(MIX_Mixer *mixer, MIX_Audio *audio) {
   {
-    Inside inside;
+    InRoom inside;
     if (!inside.Allows(mixer, "mixer") || !inside.Allows(audio, "audio")) return false;
   }
   Input *input = CreateInput(audio, nullptr, false);
   if (!input) return false;
-  Inside inside;
+  InRoom inside;
   MIX_Track *track = inside.Allows(mixer, "mixer") ? TakeIdleTrack(mixer) : nullptr;
   if (!track) return EndInput(input), false;
   SetTrackInput(inside, track, input);

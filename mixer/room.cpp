@@ -65,16 +65,16 @@ static void Leave(bool frees) {
   }
 }
 
-Inside::Inside(Kind kind) {
+InRoom::InRoom(Kind kind) {
   Enter();
   outermost_ = room->depth == 1;
   former_callback_ = room->in_callback;
   if (kind == kCallback) room->in_callback = true;
 }
 
-Inside::~Inside() { Leave(!std::exchange(room->in_callback, former_callback_)); }
+InRoom::~InRoom() { Leave(!std::exchange(room->in_callback, former_callback_)); }
 
-Unlocked::Unlocked(const Inside &inside) : unlocked_(inside.IsOutermost()) {
+Unlocked::Unlocked(const InRoom &inside) : unlocked_(inside.IsOutermost()) {
   if (!unlocked_) return;
   room->depth = 0;
   GiveLock();
@@ -95,9 +95,9 @@ void LeaveForGood() {
   while (depth--) Leave(true);
 }
 
-bool Inside::IsReady() const { return room->users || VYR_SetError("Mixer not initialized (call MIX_Init first)"); }
+bool InRoom::IsReady() const { return room->users || VYR_SetError("Mixer not initialized (call MIX_Init first)"); }
 
-bool Inside::Allows(const Mortal *record, const char *name) const {
+bool InRoom::Allows(const Mortal *record, const char *name) const {
   return IsReady() && ((record && !record->dead) || InvalidParameter(name));
 }
 
@@ -117,12 +117,12 @@ void MIX_UnlockMixer(MIX_Mixer *mixer) {
 
 // ---- Start and end ----
 
-bool IsReady() { return Inside().IsReady(); }
+bool IsReady() { return InRoom().IsReady(); }
 
 const MIX_Decoder *const *AvailableDecoders() { return room->decoders; }
 
 bool MIX_Init() {
-  Inside inside;
+  InRoom inside;
   if (room->users++) return true;
   const MIX_Decoder **free = room->decoders, **end = std::end(room->decoders) - 1;
   for (auto decoder = kDecoders; *decoder && free < end; ++decoder)
@@ -140,7 +140,7 @@ static void QuitAll() {
   DestroyMixers();
   EndAudioDecoders();
   EndAudios();
-  Inside inside;
+  InRoom inside;
   for (const MIX_Decoder *&decoder : room->decoders) {
     if (decoder && decoder->quit) decoder->quit();
     decoder = nullptr;
@@ -150,7 +150,7 @@ static void QuitAll() {
 
 void MIX_Quit() {
   {
-    Inside inside;
+    InRoom inside;
     if (!room->users) return;
     if (room->users > 1) return void(--room->users);
     if (!inside.IsOutermost()) return void(VYR_SetError("The mixer can't end in its callbacks, or while it is locked"));
@@ -163,7 +163,7 @@ void ForceQuit() {
 }
 
 int MIX_GetNumAudioDecoders() {
-  Inside inside;
+  InRoom inside;
   if (!inside.IsReady()) return -1;
   int count = 0;
   while (room->decoders[count]) ++count;
@@ -171,7 +171,7 @@ int MIX_GetNumAudioDecoders() {
 }
 
 const char *MIX_GetAudioDecoder(int index) {
-  Inside inside;
+  InRoom inside;
   if (!inside.IsReady()) return nullptr;
   if (index < 0 || index >= MIX_GetNumAudioDecoders()) return InvalidParameter("index"), nullptr;
   return room->decoders[index]->name;

@@ -61,14 +61,14 @@ void Change(Mortal *record);
 void Bury(Mortal *record);
 
 // Its life is the time inside.
-class Inside {
+class InRoom {
  public:
   // vyr3 calls back: it may hold locks of its own, and a device may be waiting, so the dead stay for others to free.
   enum Kind { kCall, kCallback };
 
-  explicit Inside(Kind kind = kCall);
-  ~Inside();
-  Inside(const Inside &) = delete;
+  explicit InRoom(Kind kind = kCall);
+  ~InRoom();
+  InRoom(const InRoom &) = delete;
 
   // False with an error before MIX_Init.
   bool IsReady() const;
@@ -85,7 +85,7 @@ class Inside {
 // For slow work of somebody inside: others may use the room meanwhile, if nobody further out needs the lock.
 class Unlocked {
  public:
-  explicit Unlocked(const Inside &inside);
+  explicit Unlocked(const InRoom &inside);
   ~Unlocked();
   Unlocked(const Unlocked &) = delete;
 

@@ -46,7 +46,7 @@ static void SettleTagging(Mortal *record) {
 static void FreeTagging(Mortal *record) { VYR_FreeMemory(record); }
 
 bool MIX_TagTrack(MIX_Track *track, const char *name) {
-  Inside inside;
+  InRoom inside;
   if (!inside.Allows(track, "track")) return false;
   if (!name) return InvalidParameter("tag");
   Tag *tag = GetTag(track->mixer, name);
@@ -71,7 +71,7 @@ void UntagTrack(MIX_Track *track, const Tag *tag) {
 }
 
 void MIX_UntagTrack(MIX_Track *track, const char *name) {
-  Inside inside;
+  InRoom inside;
   if (!inside.Allows(track, "track")) return;
   const Tag *tag = name ? FindTag(track->mixer, name) : nullptr;
   if (tag || !name) UntagTrack(track, tag);
@@ -81,7 +81,7 @@ void MIX_UntagTrack(MIX_Track *track, const char *name) {
 
 char **MIX_GetTrackTags(MIX_Track *track, int *count) {
   if (count) *count = 0;
-  Inside inside;
+  InRoom inside;
   if (!inside.Allows(track, "track")) return nullptr;
   size_t names = 0, size = sizeof(char *);
   for (Tagging *tagging = track->taggings; tagging; tagging = tagging->of_track.next) {
@@ -116,13 +116,13 @@ static size_t CountTagged(MIX_Mixer *mixer, const char *name) {
   return count;
 }
 
-static bool CheckTag(const Inside &inside, const MIX_Mixer *mixer, const char *tag) {
+static bool CheckTag(const InRoom &inside, const MIX_Mixer *mixer, const char *tag) {
   return inside.Allows(mixer, "mixer") && (tag || InvalidParameter("tag"));
 }
 
 MIX_Track **MIX_GetTaggedTracks(MIX_Mixer *mixer, const char *tag, int *count) {
   if (count) *count = 0;
-  Inside inside;
+  InRoom inside;
   if (!CheckTag(inside, mixer, tag)) return nullptr;
   const size_t tracks = CountTagged(mixer, tag);
   auto list = static_cast<MIX_Track **>(VYR_AllocateZeroedMemory(tracks + 1, sizeof(MIX_Track *)));
@@ -136,7 +136,7 @@ MIX_Track **MIX_GetTaggedTracks(MIX_Mixer *mixer, const char *tag, int *count) {
 // ---- Many tracks at once ----
 
 bool MIX_PlayTag(MIX_Mixer *mixer, const char *tag, VYR_PropertiesID options) {
-  Inside inside;
+  InRoom inside;
   if (!CheckTag(inside, mixer, tag)) return false;
   List<Start> starts;
   ForEachTagged(mixer, tag, [&](MIX_Track *track) {
@@ -146,28 +146,28 @@ bool MIX_PlayTag(MIX_Mixer *mixer, const char *tag, VYR_PropertiesID options) {
 }
 
 bool MIX_StopTag(MIX_Mixer *mixer, const char *tag, int64_t fade_out_ms) {
-  Inside inside;
+  InRoom inside;
   if (!CheckTag(inside, mixer, tag)) return false;
   ForEachTagged(mixer, tag, [&](MIX_Track *track) { StopTrack(track, TrackFrames(track, fade_out_ms)); });
   return true;
 }
 
 bool MIX_PauseTag(MIX_Mixer *mixer, const char *tag) {
-  Inside inside;
+  InRoom inside;
   if (!CheckTag(inside, mixer, tag)) return false;
   ForEachTagged(mixer, tag, PauseTrack);
   return true;
 }
 
 bool MIX_ResumeTag(MIX_Mixer *mixer, const char *tag) {
-  Inside inside;
+  InRoom inside;
   if (!CheckTag(inside, mixer, tag)) return false;
   ForEachTagged(mixer, tag, ResumeTrack);
   return true;
 }
 
 bool MIX_SetTagGain(MIX_Mixer *mixer, const char *tag, float gain) {
-  Inside inside;
+  InRoom inside;
   if (!CheckTag(inside, mixer, tag)) return false;
   ForEachTagged(mixer, tag, [&](MIX_Track *track) { MIX_SetTrackGain(track, gain); });
   return true;

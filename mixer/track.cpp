@@ -41,11 +41,11 @@ MIX_Track *CreateTrack(MIX_Mixer *mixer) {
 }
 
 MIX_Track *MIX_CreateTrack(MIX_Mixer *mixer) {
-  Inside inside;
+  InRoom inside;
   return inside.Allows(mixer, "mixer") ? CreateTrack(mixer) : nullptr;
 }
 
-void DestroyTrack(const Inside &inside, MIX_Track *track) {
+void DestroyTrack(const InRoom &inside, MIX_Track *track) {
   ++track->turn;
   track->state = kStopped;
   UntagTrack(track, nullptr);
@@ -54,7 +54,7 @@ void DestroyTrack(const Inside &inside, MIX_Track *track) {
 }
 
 void MIX_DestroyTrack(MIX_Track *track) {
-  Inside inside;
+  InRoom inside;
   if (inside.Allows(track, "track")) DestroyTrack(inside, track);
 }
 
@@ -69,7 +69,7 @@ void UpdateTrackOutput(MIX_Track *track) {
   VYR_SetAudioStreamFormat(track->stream, nullptr, &wanted);
 }
 
-void SetTrackInput(const Inside &inside, MIX_Track *track, Input *input) {
+void SetTrackInput(const InRoom &inside, MIX_Track *track, Input *input) {
   ++track->turn;
   track->position = 0;
   track->empty_ends = 0;
@@ -88,19 +88,19 @@ void SetTrackInput(const Inside &inside, MIX_Track *track, Input *input) {
 // Takes a new input, or an error for null. The track may have been destroyed while the input was made.
 static bool TakeInput(MIX_Track *track, Input *input) {
   if (!input) return false;
-  Inside inside;
+  InRoom inside;
   if (inside.Allows(track, "track")) return SetTrackInput(inside, track, input), true;
   EndInput(input);
   return false;
 }
 
 static bool RemoveInput(MIX_Track *track) {
-  Inside inside;
+  InRoom inside;
   SetTrackInput(inside, track, nullptr);
   return true;
 }
 
-static bool CheckTrack(const MIX_Track *track) { return Inside().Allows(track, "track"); }
+static bool CheckTrack(const MIX_Track *track) { return InRoom().Allows(track, "track"); }
 
 bool MIX_SetTrackAudio(MIX_Track *track, MIX_Audio *audio) {
   if (!CheckTrack(track)) return false;
@@ -141,14 +141,14 @@ bool MIX_SetTrackRawIOStream(MIX_Track *track, VYR_IOStream *io, const VYR_Audio
 }
 
 MIX_Audio *MIX_GetTrackAudio(MIX_Track *track) {
-  Inside inside;
+  InRoom inside;
   if (!inside.Allows(track, "track") || !track->input) return nullptr;
   MIX_Audio *audio = track->input->audio;
   return audio && NeedsNoFile(audio) ? audio : nullptr;
 }
 
 VYR_AudioStream *MIX_GetTrackAudioStream(MIX_Track *track) {
-  Inside inside;
+  InRoom inside;
   if (!inside.Allows(track, "track") || !track->input || track->input->audio) return nullptr;
   return track->input->stream;
 }
@@ -158,40 +158,40 @@ VYR_AudioStream *MIX_GetTrackAudioStream(MIX_Track *track) {
 MIX_Mixer *MIX_GetTrackMixer(MIX_Track *track) { return CheckTrack(track) ? track->mixer : nullptr; }
 
 VYR_PropertiesID MIX_GetTrackProperties(MIX_Track *track) {
-  Inside inside;
+  InRoom inside;
   if (!inside.Allows(track, "track")) return 0;
   if (!track->properties) track->properties = VYR_CreateProperties();
   return track->properties;
 }
 
 bool MIX_SetTrackGain(MIX_Track *track, float gain) {
-  Inside inside;
+  InRoom inside;
   return inside.Allows(track, "track") && VYR_SetAudioStreamGain(track->stream, std::max(gain, 0.f));
 }
 
 float MIX_GetTrackGain(MIX_Track *track) {
-  Inside inside;
+  InRoom inside;
   return inside.Allows(track, "track") ? VYR_GetAudioStreamGain(track->stream) : 1;
 }
 
 bool MIX_SetTrackFrequencyRatio(MIX_Track *track, float ratio) {
-  Inside inside;
+  InRoom inside;
   return inside.Allows(track, "track") &&
          VYR_SetAudioStreamFrequencyRatio(track->stream, std::fmin(std::fmax(ratio, .01f), 100.f));
 }
 
 float MIX_GetTrackFrequencyRatio(MIX_Track *track) {
-  Inside inside;
+  InRoom inside;
   return inside.Allows(track, "track") ? VYR_GetAudioStreamFrequencyRatio(track->stream) : 0;
 }
 
 bool MIX_SetTrackOutputChannelMap(MIX_Track *track, const int *chmap, int count) {
-  Inside inside;
+  InRoom inside;
   return inside.Allows(track, "track") && VYR_SetAudioStreamOutputChannelMap(track->stream, chmap, count);
 }
 
 bool MIX_SetTrackRawCallback(MIX_Track *track, MIX_TrackMixCallback callback, void *userdata) {
-  Inside inside;
+  InRoom inside;
   if (!inside.Allows(track, "track")) return false;
   track->raw = callback;
   track->raw_userdata = userdata;
@@ -199,7 +199,7 @@ bool MIX_SetTrackRawCallback(MIX_Track *track, MIX_TrackMixCallback callback, vo
 }
 
 bool MIX_SetTrackCookedCallback(MIX_Track *track, MIX_TrackMixCallback callback, void *userdata) {
-  Inside inside;
+  InRoom inside;
   if (!inside.Allows(track, "track")) return false;
   track->cooked = callback;
   track->cooked_userdata = userdata;
@@ -213,11 +213,11 @@ int64_t TrackFrames(const MIX_Track *track, int64_t ms) {
 }
 
 int64_t MIX_TrackMSToFrames(MIX_Track *track, int64_t ms) {
-  Inside inside;
+  InRoom inside;
   return inside.Allows(track, "track") ? TrackFrames(track, ms) : -1;
 }
 
 int64_t MIX_TrackFramesToMS(MIX_Track *track, int64_t frames) {
-  Inside inside;
+  InRoom inside;
   return inside.Allows(track, "track") && track->input ? MIX_FramesToMS(track->input->spec.freq, frames) : -1;
 }

@@ -121,8 +121,8 @@ struct MIX_Track : Mortal {
 // ---- track.cpp ----
 
 MIX_Track *CreateTrack(MIX_Mixer *mixer);  // null with an error
-void DestroyTrack(const Inside &inside, MIX_Track *track);
-void SetTrackInput(const Inside &inside, MIX_Track *track, Input *input);  // null: none
+void DestroyTrack(const InRoom &inside, MIX_Track *track);
+void SetTrackInput(const InRoom &inside, MIX_Track *track, Input *input);  // null: none
 void UpdateTrackOutput(MIX_Track *track);                                  // after a change of mix or placement
 int64_t TrackFrames(const MIX_Track *track, int64_t ms);                   // -1 without an input, or with an error
 
@@ -144,7 +144,7 @@ struct Start {
 };
 Start PrepareStart(MIX_Track *track, VYR_PropertiesID options);
 // Starts all in the same pass. False with an error when one failed.
-bool RunStarts(const Inside &inside, Start *starts, size_t count);
+bool RunStarts(const InRoom &inside, Start *starts, size_t count);
 void StopTrack(MIX_Track *track, int64_t fade_out_frames);
 void PauseTrack(MIX_Track *track);
 void ResumeTrack(MIX_Track *track);

@@ -55,9 +55,9 @@ const FrameHooks kFrameHooks = {Load, Unload, FirstOpen, LastClose, OpenOpener, 
 
 static constinit const InitTable init = {sizeof(FontBase), kVectors, nullptr, FrameInit};
 extern "C" __attribute__((visibility("default"))) constinit const Resident resident =
-    MakeResident(&resident, "vyr3_ttf.library", "$VER: vyr3_ttf.library 3.300 (1.12.2026)", 3, 300, &init);
+    MakeResident(&resident, "vyr3_ttf.library", "$VER: " LIBRARY_ID, 3, LIBRARY_REVISION, &init);
 
-int TTF_Version() { return 3003000; }
+int TTF_Version() { return LIBRARY_NUMBER; }
 
 void TTF_GetFreeTypeVersion(int *major, int *minor, int *patch) {
   int version[3] = {};

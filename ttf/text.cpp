@@ -16,7 +16,7 @@ static bool CheckEngine(const TTF_TextEngine *engine) {
 
 // Moves the text from its font's list to that of another; null: none.
 static void ChangeFont(TTF_Text *text, TTF_Font *font) {
-  FontText *link = &RecordOf(text)->link;
+  FontText *link = &Inside(text)->link;
   if (TTF_Font *old = text->internal->font) {
     (link->previous ? link->previous->next : old->texts) = link->next;
     if (link->next) link->next->previous = link->previous;
@@ -65,7 +65,7 @@ void TTF_DestroyText(TTF_Text *text) {
   ChangeFont(text, nullptr);
   if (text->internal->props) VYR_DestroyProperties(text->internal->props);
   VYR_FreeMemory(text->text);
-  RecordOf(text)->~TextRecord();
+  Inside(text)->~TextRecord();
   VYR_FreeMemory(text);
 }
 

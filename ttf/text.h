@@ -38,11 +38,11 @@ struct TextRecord {
   List<TextLineMark> marks;  // of each line
   int unchanged = 0;         // bytes of the string since then
 };
-inline TextRecord *RecordOf(TTF_Text *text) { return reinterpret_cast<TextRecord *>(text); }
+inline TextRecord *Inside(TTF_Text *text) { return reinterpret_cast<TextRecord *>(text); }
 
 // The text is to be laid out anew, from a byte on.
 inline void MarkText(TTF_Text *text, int from = 0) {
-  int &unchanged = RecordOf(text)->unchanged;
+  int &unchanged = Inside(text)->unchanged;
   unchanged = std::min(unchanged, from);
   text->internal->layout_dirty = true;
 }

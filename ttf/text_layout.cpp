@@ -33,7 +33,7 @@ class Layouter {
   explicit Layouter(TTF_Text *text)
       : text_(text),
         state_(*text->internal),
-        record_(*RecordOf(text)),
+        record_(*Inside(text)),
         ops_(record_.ops),
         clusters_(record_.clusters),
         line_starts_(record_.line_starts),

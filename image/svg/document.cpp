@@ -167,10 +167,17 @@ float ScaleFor(Point size, int width, int height) {
 void Document::Place(int width, int height) {
   Point &size = image->size;
   Bounds bounds = view.size.x > 0 && view.size.y > 0 ? Bounds() : AllBounds();
-  if (!(view.size.x > 0))
-    size.x > 0 ? void(view.size.x = size.x) : void((view.origin.x = bounds.low.x, view.size.x = bounds.Size().x));
-  if (!(view.size.y > 0))
-    size.y > 0 ? void(view.size.y = size.y) : void((view.origin.y = bounds.low.y, view.size.y = bounds.Size().y));
+  auto complete = [](float *origin, float *length, float wanted, float low, float extent) {
+    if (*length > 0) return;
+    if (wanted > 0) {
+      *length = wanted;
+    } else {
+      *origin = low;
+      *length = extent;
+    }
+  };
+  complete(&view.origin.x, &view.size.x, size.x, bounds.low.x, bounds.Size().x);
+  complete(&view.origin.y, &view.size.y, size.y, bounds.low.y, bounds.Size().y);
   if (!(size.x > 0)) size.x = view.size.x;
   if (!(size.y > 0)) size.y = view.size.y;
   if (!(size.x > 0 && size.y > 0)) return;

@@ -1,7 +1,7 @@
 // AIFF and AIFF-C: chunks, of which one describes the samples, one holds them, and others tell about them.
 #include <vyr3/format.h>
 
-#include "../tags.h"
+#include "../metadata.h"
 #include "base/bytes.h"
 #include "base/owner.h"
 #include "base/stream.h"

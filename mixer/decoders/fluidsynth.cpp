@@ -7,7 +7,7 @@
 
 #include "../codecs.h"
 #include "../decoder.h"
-#include "../window.h"
+#include "../stream_part.h"
 #include "base/errors.h"
 #include "base/owner.h"
 #include "base/stream.h"

@@ -2,7 +2,7 @@
 // thread a track.
 #pragma once
 #include "../decoder.h"
-#include "../tags.h"
+#include "../metadata.h"
 #include "base/owner.h"
 
 // Whether the loop counts, once the file's frames are known (-1: they aren't). Returns how many will be heard.

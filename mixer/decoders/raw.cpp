@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "../window.h"
+#include "../stream_part.h"
 #include "base/errors.h"
 #include "base/owner.h"
 #include "samples.h"

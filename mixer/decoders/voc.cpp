@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "../tags_p.h"
+#include "../metadata_p.h"
 #include "base/bytes.h"
 #include "base/errors.h"
 #include "base/list.h"

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "../tags.h"
+#include "../metadata.h"
 #include "base/errors.h"
 #include "base/list.h"
 #include "base/numbers.h"

@@ -47,8 +47,26 @@ void WriteWav(const std::string &path, int samples) {
   std::ofstream(path, std::ios::binary) << bytes;
 }
 
+// Supplies the endless sound as a device asks for it.
+struct Source {
+  std::atomic<uint64_t> next = 0;
+  static void Play(void *data, VYR_AudioStream *stream, int missing, int) {
+    auto *self = static_cast<Source *>(data);
+    std::vector<int16_t> samples(missing / 2);
+    for (auto &sample : samples) sample = Sample(self->next++);
+    VYR_PutAudioStreamData(stream, samples.data(), missing);
+  }
+  // False when it stops before.
+  bool Reaches(uint64_t count) const {
+    for (uint64_t before; (before = next) <= count;)
+      if (!WaitFor([&] { return next > before; })) return false;
+    return true;
+  }
+};
+
 struct Ahi : testing::Test {
   std::string folder, file;
+  Source source;  // lasts longer than the device that asks it
 
   Ahi() {
     char name[] = "/tmp/ahi-XXXXXX";
@@ -68,23 +86,6 @@ struct Ahi : testing::Test {
     std::filesystem::remove_all(folder);
   }
   void Start() { ASSERT_TRUE(VYR_Init(VYR_INIT_AUDIO)) << VYR_GetError(); }
-};
-
-// Supplies the endless sound as a device asks for it.
-struct Source {
-  std::atomic<uint64_t> next = 0;
-  static void Play(void *data, VYR_AudioStream *stream, int missing, int) {
-    auto *self = static_cast<Source *>(data);
-    std::vector<int16_t> samples(missing / 2);
-    for (auto &sample : samples) sample = Sample(self->next++);
-    VYR_PutAudioStreamData(stream, samples.data(), missing);
-  }
-  // False when it stops before.
-  bool Reaches(uint64_t count) const {
-    for (uint64_t before; (before = next) <= count;)
-      if (!WaitFor([&] { return next > before; })) return false;
-    return true;
-  }
 };
 
 }  // namespace
@@ -121,7 +122,6 @@ TEST_F(Ahi, PlaysEverySampleAcrossChangedPreferences) {
   SetAudioPace(AUDIO_SIMULATED);
   Start();
   const uint64_t gaps = GetAudioState().gaps;
-  Source source;
   VYR_AudioStream *stream =
       VYR_OpenAudioDeviceStream(VYR_AUDIO_DEVICE_DEFAULT_PLAYBACK, &kStereo, Source::Play, &source);
   VYR_ResumeAudioStreamDevice(stream);
@@ -164,7 +164,6 @@ TEST_F(Ahi, FindsASoundSystemThatComesLater) {
   if (SoundSystem::Missing()) GTEST_SKIP() << "no libasound";
   SoundSystem system(folder);
   Start();
-  Source source;
   VYR_AudioStream *stream =
       VYR_OpenAudioDeviceStream(VYR_AUDIO_DEVICE_DEFAULT_PLAYBACK, &kStereo, Source::Play, &source);
   VYR_ResumeAudioStreamDevice(stream);
@@ -180,7 +179,6 @@ TEST_F(Ahi, LeavesASoundSystemBehindThatHangs) {
   ASSERT_EQ(mkfifo(file.c_str(), 0600), 0);
   system.Change(file);
   Start();
-  Source source;
   VYR_ResumeAudioStreamDevice(
       VYR_OpenAudioDeviceStream(VYR_AUDIO_DEVICE_DEFAULT_PLAYBACK, &kStereo, Source::Play, &source));
   EXPECT_TRUE(source.Reaches(100000));
@@ -317,7 +315,6 @@ TEST_F(Ahi, PacesItselfWhenTheSystemDoesNot) {
   Start();
   SetAudioPace(AUDIO_AT_ONCE);
   FailCalls("CMD_WRITE", 3);
-  Source source;
   VYR_AudioStream *stream =
       VYR_OpenAudioDeviceStream(VYR_AUDIO_DEVICE_DEFAULT_PLAYBACK, &kStereo, Source::Play, &source);
   VYR_ResumeAudioStreamDevice(stream);

@@ -242,7 +242,7 @@ const char *VYR_GetAppMetadataProperty(const char *key) {
   return strcmp(key, VYR_PROP_APP_METADATA_TYPE) ? value : "application";
 }
 
-int VYR_GetVersion() { return 3004022; }
+int VYR_GetVersion() { return LIBRARY_NUMBER; }
 const char *VYR_GetRevision() { return ""; }
 const char *VYR_GetPlatform() { return "MorphOS"; }
 int VYR_GetHostEnvironmentKind() { return 0; }

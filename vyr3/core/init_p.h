@@ -32,6 +32,5 @@ struct SubsystemTable {
   VYR_Window *(*fullscreen_focus)() = nullptr;  // the top-level window with the keyboard focus, if it is fullscreen
   bool (*minimize_window)(VYR_Window *window) = nullptr;
   bool (*restore_window)(VYR_Window *window) = nullptr;
-  int (*gamepad_type)(uint16_t vendor, uint16_t product) = nullptr;  // as in the mappings' "type:"
 };
 extern const SubsystemTable kSubsystems;

@@ -39,9 +39,6 @@ uint32_t VYR_GetNextObjectID();  // never 0
 // This thread's own copy of a text: valid until the thread ends. Null stays null.
 const char *VYR_GetPersistentString(const char *text);
 
-// "Vendor Product", tidied up; the caller frees it. Null without memory.
-char *VYR_CreateDeviceName(uint16_t vendor, uint16_t product, const char *vendor_name, const char *product_name,
-                           const char *default_name);
 void VYR_LogChosenBackend(const char *kind, const char *name);
 
 int VYR_NextPowerOfTwo(int number);

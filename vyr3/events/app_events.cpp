@@ -4,8 +4,7 @@
 #include "frame/opener.h"
 #include "queue_p.h"
 #include "temporary_memory_p.h"
-#include "video/video_p.h"
-#include "video_hooks_p.h"
+#include "video/clipboard_p.h"
 #include "window_ref_p.h"
 
 void VYR_SendAppEvent(uint32_t type) {
@@ -22,8 +21,8 @@ void VYR_SendClipboardUpdate(bool owner, const char **mime_types, int num_mime_t
   if (!owner) {
     TemporaryList list;  // the application is called, and may pump
     TakeEventMemory(&event, &list);
-    kVideoHooks.cancel_clipboard_data(0);
-    kVideoHooks.save_clipboard_mime_types(mime_types, num_mime_types);
+    VYR_CancelClipboardData(0);
+    VYR_SaveClipboardMimeTypes(mime_types, num_mime_types);
     GiveToThisThread(&list);
   }
   if (VYR_EventEnabled(VYR_EVENT_CLIPBOARD_UPDATE)) VYR_PushEvent(&event);

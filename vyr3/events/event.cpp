@@ -159,6 +159,8 @@ constexpr EventKind kUserKind = {VYR_EVENT_USER, kUser, "VYR_EVENT_USER"};
 // Null for a type that nobody defined.
 static const EventKind *FindKind(uint32_t type) {
   if (type >= VYR_EVENT_USER && type <= VYR_EVENT_LAST) return &kUserKind;
+  static_assert(std::is_sorted(std::begin(kKinds), std::end(kKinds),
+                               [](const EventKind &a, const EventKind &b) { return a.type < b.type; }));
   auto before = [](const EventKind &kind, uint32_t wanted) { return kind.type < wanted; };
   const EventKind *kind = std::lower_bound(std::begin(kKinds), std::end(kKinds), type, before);
   return kind != std::end(kKinds) && kind->type == type ? kind : nullptr;

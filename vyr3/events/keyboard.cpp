@@ -17,7 +17,6 @@
 #include "frame/opener.h"
 #include "mouse_p.h"
 #include "video/video_p.h"
-#include "video_hooks_p.h"
 #include "window_ref_p.h"
 
 // Who reports a key. The first and the third are remembered for each key that is down.
@@ -209,7 +208,7 @@ static void LeaveOnAltTab() {
   constexpr VYR_WindowFlags holds = VYR_WINDOW_FULLSCREEN | VYR_WINDOW_KEYBOARD_GRABBED;
   VYR_Window *focus = keyboard->focus;
   if (focus && (focus->flags & holds) == holds && VYR_GetHintBoolean("VYR_ALLOW_ALT_TAB_WHILE_GRABBED", true))
-    kVideoHooks.minimize_window(focus);
+    VYR_MinimizeWindow(focus);
 }
 
 static bool VYR_SendKeyboardKeyInternal(uint64_t timestamp, uint8_t source, VYR_KeyboardID id, int raw,

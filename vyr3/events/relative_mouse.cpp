@@ -6,7 +6,6 @@
 
 #include "base/errors.h"
 #include "mouse_p.h"
-#include "video_hooks_p.h"
 #include "window_ref_p.h"
 
 static constexpr uint64_t kQuickWarp = 30'000'000;  // nanoseconds between two warps to the centre
@@ -21,7 +20,7 @@ bool VYR_SetRelativeMouseMode(bool enabled) {
   mouse->relative_mode = enabled;
   if (enabled) VYR_RedrawCursor();
   if (enabled && focus.Get()) VYR_SetMouseFocus(focus.Get());
-  if (focus.Get()) kVideoHooks.update_grab(focus.Get());
+  if (focus.Get()) VYR_UpdateWindowGrab(focus.Get());
   // The pointer comes back where the mouse would be by now.
   if (!enabled && focus.Get()) VYR_PerformWarpMouseInWindow(focus.Get(), true, mouse->x, mouse->y);
   if (focus.Get()) VYR_UpdateMouseCapture(false);
@@ -120,7 +119,7 @@ static void MarkCapture(VYR_Window *from, VYR_Window *to) {
 bool VYR_UpdateMouseCapture(bool force_release) {
   VYR_Mouse *mouse = VYR_GetMouse();
   if (!mouse->capture_mouse) return true;
-  bool may_capture = !force_release && !kVideoHooks.message_boxes() && !mouse->relative_mode;
+  bool may_capture = !force_release && !VYR_IsShowingMessageBox() && !mouse->relative_mode;
   bool wants = mouse->capture_requested || (mouse->auto_capture && IsDragging(mouse));
   VYR_Window *window = may_capture && wants ? mouse->focus : nullptr, *former = mouse->capture_window;
   if (window == former) return true;

@@ -4,8 +4,8 @@
 #include "events_p.h"
 #include "frame/opener.h"
 #include "queue_p.h"
+#include "video/tray_p.h"
 #include "video/video_p.h"
-#include "video_hooks_p.h"
 #include "watch_list_p.h"
 #include "window_ref_p.h"
 
@@ -64,7 +64,7 @@ static bool Resized(VYR_Window *window, int w, int h) {
   window->last_size_pending = false;
   Keep(window, &VYR_Rect::w, &VYR_Rect::h, w, h);
   if (Change(&window->w, &window->h, w, h)) return true;
-  kVideoHooks.check_pixel_size(window);
+  VYR_CheckWindowPixelSizeChanged(window);
   return false;
 }
 
@@ -154,8 +154,8 @@ bool VYR_SendWindowEvent(VYR_Window *window, uint32_t type, int data1, int data2
     DropQueuedWindowEvents(type, ref.ID());
     queued = VYR_PushEvent(&event);
   }
-  if (VYR_Window *still_there = ref.Get()) kVideoHooks.on_window_event(still_there, type);
-  if (type == VYR_EVENT_WINDOW_CLOSE_REQUESTED && is_top_level && !kVideoHooks.has_trays() && IsLastWindow(ref) &&
+  if (VYR_Window *still_there = ref.Get()) VYR_OnWindowEvent(still_there, type);
+  if (type == VYR_EVENT_WINDOW_CLOSE_REQUESTED && is_top_level && !VYR_HasActiveTrays() && IsLastWindow(ref) &&
       VYR_GetHintBoolean("VYR_QUIT_ON_LAST_WINDOW_CLOSE", true))
     VYR_SendQuit();
   return queued;
@@ -172,5 +172,5 @@ void VYR_SendDisplayEvent(VYR_VideoDisplay *display, uint32_t type, int data1, i
     event.display = {VYR_EventType(type), 0, 0, display->id, data1, data2};
     VYR_PushEvent(&event);
   }
-  kVideoHooks.on_display_event(type);
+  VYR_OnDisplayEvent(type);
 }

@@ -85,3 +85,6 @@ VYR_GamepadType VYR_GetGamepadTypeFromVIDPID(uint16_t vendor, uint16_t product, 
 VYR_GamepadType VYR_GetGamepadTypeFromGUID(const VYR_GUID &guid, const char *name);
 bool VYR_ShouldIgnoreJoystick(uint16_t vendor, uint16_t product, const char *name);
 bool VYR_ShouldIgnoreGamepad(uint16_t vendor, uint16_t product, const char *name);
+// "Vendor Product", tidied up; the caller frees it. Null without memory.
+char *VYR_CreateDeviceName(uint16_t vendor, uint16_t product, const char *vendor_name, const char *product_name,
+                           const char *default_name);

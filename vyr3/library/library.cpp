@@ -91,4 +91,4 @@ const FrameHooks kFrameHooks = {Load, Unload, FirstOpen, LastClose, OpenOpener, 
 
 static constinit const InitTable init = {sizeof(MainBase), kVectors, nullptr, FrameInit};
 extern "C" __attribute__((visibility("default"))) constinit const Resident resident =
-    MakeResident(&resident, "vyr3.library", "$VER: vyr3.library 3.422 (1.12.2026)", 3, 422, &init);
+    MakeResident(&resident, "vyr3.library", "$VER: " LIBRARY_ID, 3, LIBRARY_REVISION, &init);

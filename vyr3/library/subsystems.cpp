@@ -4,7 +4,6 @@
 #include "core/init_p.h"
 #include "events/event_sources_p.h"
 #include "events/events_p.h"
-#include "joystick/devices_p.h"
 #include "joystick/haptic_p.h"
 #include "joystick/joystick_p.h"
 #include "joystick/sensor_p.h"
@@ -23,11 +22,6 @@ static bool StartAudio() { return VYR_InitAudio(nullptr); }
 static VYR_Window *FullscreenFocus() {
   VYR_Window *window = VYR_GetToplevelForKeyboardFocus();
   return window && window->flags & VYR_WINDOW_FULLSCREEN ? window : nullptr;
-}
-
-static int GamepadType(uint16_t vendor, uint16_t product) {
-  JoystickLock lock;
-  return VYR_GetGamepadTypeFromVIDPID(vendor, product, nullptr, true);
 }
 
 // Weak, so that the tests of the core can bring a table of their own.
@@ -51,11 +45,9 @@ const SubsystemTable kSubsystems = {
     .fullscreen_focus = FullscreenFocus,
     .minimize_window = VYR_MinimizeWindow,
     .restore_window = VYR_RestoreWindow,
-    .gamepad_type = GamepadType,
 };
 
-// What the event pump asks for news. Weak for the same reason.
-extern const EventSources kEventSources __attribute__((weak));
+// What the event pump asks for news.
 const EventSources kEventSources = {
     .update_audio = VYR_UpdateAudio,
     .update_sensors = VYR_PumpSensors,

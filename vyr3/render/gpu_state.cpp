@@ -14,7 +14,7 @@ static bool Copy(int count, const T *from, int *copied, T **copy) {
   if (count < 1) return true;
   if (!from) return InvalidParameter("createinfo");
   size_t size;
-  if (!CheckedMultiply(size_t(count), sizeof(T), &size)) return VYR_SetError("Out of memory");
+  if (!CheckedMultiply(size_t(count), sizeof(T), &size)) return VYR_SetOutOfMemoryError();
   *copy = static_cast<T *>(VYR_AllocateMemory(size));
   if (!*copy) return false;
   memcpy(*copy, from, size);

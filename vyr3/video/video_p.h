@@ -180,6 +180,10 @@ inline bool VideoNotStarted() { return VYR_SetError("Video subsystem has not bee
 // The check at the start of every window function; false with an error.
 bool CheckWindow(VYR_Window *window);
 
+// For the event senders, after a window's record was brought up to date, or a display has come or moved.
+void VYR_OnWindowEvent(VYR_Window *window, uint32_t type);
+void VYR_OnDisplayEvent(uint32_t type);
+
 void VYR_OnWindowResized(VYR_Window *window);  // brings in line what depends on its size
 void VYR_CheckWindowPixelSizeChanged(VYR_Window *window);
 void VYR_UpdateWindowGrab(VYR_Window *window);

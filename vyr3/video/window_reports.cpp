@@ -13,9 +13,7 @@
 #include "events/keyboard_p.h"
 #include "events/main_callbacks_p.h"
 #include "events/mouse_p.h"
-#include "events/video_hooks_p.h"
 #include "events/window_ref_p.h"
-#include "tray_p.h"
 #include "window_p.h"
 
 static void VYR_OnWindowShown(VYR_Window *window) {
@@ -107,7 +105,7 @@ void VYR_CheckWindowPixelSizeChanged(VYR_Window *window) {
   if (ref.Get()) VYR_CheckWindowDisplayScaleChanged(window);
 }
 
-static void OnWindowEvent(VYR_Window *window, uint32_t type) {
+void VYR_OnWindowEvent(VYR_Window *window, uint32_t type) {
   switch (type) {
     case VYR_EVENT_WINDOW_SHOWN:
       return VYR_OnWindowShown(window);
@@ -132,23 +130,11 @@ static void OnWindowEvent(VYR_Window *window, uint32_t type) {
   }
 }
 
-static void OnDisplayEvent(uint32_t type) {
+void VYR_OnDisplayEvent(uint32_t type) {
   if (type == VYR_EVENT_DISPLAY_MOVED) VYR_UpdateDesktopArea();
   if (type == VYR_EVENT_DISPLAY_ADDED && VYR_GetVideoDevice() && ChecksDisplay())
     ForEachWindow(VYR_CheckWindowDisplayChanged);
 }
-
-const VideoHooks kVideoHooks = {
-    .on_window_event = OnWindowEvent,
-    .on_display_event = OnDisplayEvent,
-    .check_pixel_size = VYR_CheckWindowPixelSizeChanged,
-    .update_grab = VYR_UpdateWindowGrab,
-    .minimize_window = VYR_MinimizeWindow,
-    .message_boxes = VYR_IsShowingMessageBox,
-    .has_trays = VYR_HasActiveTrays,
-    .cancel_clipboard_data = VYR_CancelClipboardData,
-    .save_clipboard_mime_types = VYR_SaveClipboardMimeTypes,
-};
 
 void VYR_SendWindowExposedOrIterate(VYR_Window *window) {
   if (VYR_HasMainCallbacks()) {

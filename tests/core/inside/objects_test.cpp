@@ -57,29 +57,6 @@ TEST(Objects, PersistentStringsAreSharedByTheirText) {
   EXPECT_FALSE(VYR_GetPersistentString(nullptr));
 }
 
-TEST(Objects, DeviceNamesAreTidy) {
-  const struct {
-    uint16_t vendor, product;
-    const char *vendor_name, *product_name, *default_name, *expected;
-  } cases[] = {
-      {1, 1, "  Nintendo Co., Ltd.", "Pro  Controller ", nullptr, "Nintendo Pro Controller"},
-      {1, 1, "Acme", "Acme Pad", nullptr, "Acme Pad"},
-      {1, 1, "Acme", nullptr, nullptr, "Acme"},
-      {1, 1, "", "unknown Pad", nullptr, "Pad"},
-      {1, 1, "HORI CO.,LTD.", "HORl Stick", nullptr, "HORl Stick"},
-      {1, 1, "Bensussen Deutsch & Associates,Inc.(BDA)", "BDA-Pad", nullptr, "BDA-Pad"},
-      {0x045E, 0x1234, nullptr, "  ", "Pad", "0x045e/0x1234"},
-      {0, 0, nullptr, nullptr, "Default", "Default"},
-      {0, 0, nullptr, nullptr, nullptr, nullptr},
-  };
-  for (const auto &known : cases) {
-    char *name =
-        VYR_CreateDeviceName(known.vendor, known.product, known.vendor_name, known.product_name, known.default_name);
-    EXPECT_STREQ(name, known.expected);
-    VYR_FreeMemory(name);
-  }
-}
-
 TEST(Objects, NumbersAndFractions) {
   EXPECT_NE(VYR_GetNextObjectID(), VYR_GetNextObjectID());
   const int powers[][2] = {{-5, 1}, {0, 1}, {1, 1}, {3, 4}, {4, 4}, {5, 8}, {0x40000000, 0x40000000}};

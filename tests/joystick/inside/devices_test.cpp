@@ -69,3 +69,26 @@ TEST(Devices, GUIDsTellWhatTheyWereMadeOf) {
   EXPECT_EQ(vendor | product | version, 0);
   EXPECT_NE(crc, 0) << "of the name";
 }
+
+TEST(Devices, HaveTidyNames) {
+  const struct {
+    uint16_t vendor, product;
+    const char *vendor_name, *product_name, *default_name, *expected;
+  } cases[] = {
+      {1, 1, "  Nintendo Co., Ltd.", "Pro  Controller ", nullptr, "Nintendo Pro Controller"},
+      {1, 1, "Acme", "Acme Pad", nullptr, "Acme Pad"},
+      {1, 1, "Acme", nullptr, nullptr, "Acme"},
+      {1, 1, "", "unknown Pad", nullptr, "Pad"},
+      {1, 1, "HORI CO.,LTD.", "HORl Stick", nullptr, "HORl Stick"},
+      {1, 1, "Bensussen Deutsch & Associates,Inc.(BDA)", "BDA-Pad", nullptr, "BDA-Pad"},
+      {0x045E, 0x1234, nullptr, "  ", "Pad", "0x045e/0x1234"},
+      {0, 0, nullptr, nullptr, "Default", "Default"},
+      {0, 0, nullptr, nullptr, nullptr, nullptr},
+  };
+  for (const auto &known : cases) {
+    char *name =
+        VYR_CreateDeviceName(known.vendor, known.product, known.vendor_name, known.product_name, known.default_name);
+    EXPECT_STREQ(name, known.expected);
+    VYR_FreeMemory(name);
+  }
+}

@@ -109,8 +109,20 @@ bool IsShared(VYR_RenderCommandKind kind) {
 }
 
 ProfileKind KindOf(const VYR_RenderCommand &command) {
-  if (command.command == VYR_RENDER_COMMAND_GEOMETRY && command.data.draw.texture) return kProfileTexturedGeometry;
-  return ProfileKind(kProfilePoints + (command.command - VYR_RENDER_COMMAND_POINTS));
+  switch (command.command) {
+    case VYR_RENDER_COMMAND_POINTS:
+      return kProfilePoints;
+    case VYR_RENDER_COMMAND_LINES:
+      return kProfileLines;
+    case VYR_RENDER_COMMAND_FILL_RECTS:
+      return kProfileRects;
+    case VYR_RENDER_COMMAND_COPY:
+      return kProfileCopy;
+    case VYR_RENDER_COMMAND_COPY_EX:
+      return kProfileCopyEx;
+    default:
+      return command.data.draw.texture ? kProfileTexturedGeometry : kProfileGeometry;
+  }
 }
 
 class Run {

@@ -137,9 +137,30 @@ static bool ShowFrame(VYR_Renderer *renderer) {
   return true;
 }
 
+static const char *NameOf(ProfileKind kind) {
+  switch (kind) {
+    case kProfileClear:
+      return "clear";
+    case kProfilePoints:
+      return "points";
+    case kProfileLines:
+      return "lines";
+    case kProfileRects:
+      return "rects";
+    case kProfileCopy:
+      return "copy";
+    case kProfileCopyEx:
+      return "copyex";
+    case kProfileGeometry:
+      return "geomfill";
+    case kProfileTexturedGeometry:
+      return "geomtex";
+    default:
+      return "present";
+  }
+}
+
 static void OVL_ProfileLog(Profile *profile) {
-  static constexpr const char *kNames[] = {"clear",  "points",   "lines",   "rects",  "copy",
-                                           "copyex", "geomfill", "geomtex", "present"};
   uint64_t now = VYR_GetPerformanceCounter(), frequency = VYR_GetPerformanceFrequency();
   uint32_t frames = ++profile->frames;
   if (now - profile->last_log < frequency) return;
@@ -153,7 +174,7 @@ static void OVL_ProfileLog(Profile *profile) {
     for (int i = 0; i < kProfileKinds; ++i) {
       if (!profile->count[i]) continue;
       uint64_t time = profile->time[i] * 1000000 / (frequency * frames);
-      add(" %s %ld us/%ld", kNames[i], long(time), long(profile->count[i] / frames));
+      add(" %s %ld us/%ld", NameOf(ProfileKind(i)), long(time), long(profile->count[i] / frames));
     }
     add(", triangles %ld (%ld slow)", long(profile->triangles / frames), long(profile->slow_triangles / frames));
     MOS_TRACE("per frame (time/commands):%s, %d frames", text, int(frames));

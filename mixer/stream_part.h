@@ -4,19 +4,19 @@
 
 #include "frame/opener.h"
 
-struct MIX_Window {
+struct MIX_StreamPart {
   Opener *opener;  // first, for OwnCallback
   VYR_IOStream *parent;
   int64_t start, length;  // in the parent
-  int64_t position;       // in the window
+  int64_t position;       // in the part
 };
 
 // Shows the parent from its place to its end; null with an error. The record must outlive the stream; closing that
 // leaves the parent open.
-VYR_IOStream *MIX_OpenWindowStream(MIX_Window *window, VYR_IOStream *parent);
+VYR_IOStream *MIX_OpenStreamPart(MIX_StreamPart *part, VYR_IOStream *parent);
 
-// Shows another part from now on; the window's position is then its start. False with an error.
-bool MIX_MoveWindow(MIX_Window *window, int64_t start, int64_t length);
+// Shows another part from now on; the part's position is then its start. False with an error.
+bool MIX_MoveStreamPart(MIX_StreamPart *part, int64_t start, int64_t length);
 
 // The bytes of a stream that lies in memory; null for others.
 void *MIX_GetIOStreamMemory(VYR_IOStream *io, size_t *size);

@@ -6,8 +6,8 @@
 
 #include <cstring>
 
-#include "init_p.h"
-#include "objects.h"
+#include "devices_p.h"
+#include "joystick_p.h"
 
 // The first prefix that fits is replaced; no replacement is longer than its prefix.
 struct VendorName {
@@ -31,20 +31,21 @@ constexpr VendorName kVendors[] = {
 };
 
 static const char *GamepadName(uint16_t vendor, uint16_t product) {
-  switch (kSubsystems.gamepad_type ? kSubsystems.gamepad_type(vendor, product) : 0) {
-    case 2:
+  JoystickLock lock;
+  switch (VYR_GetGamepadTypeFromVIDPID(vendor, product, nullptr, true)) {
+    case VYR_GAMEPAD_TYPE_XBOX360:
       return "Xbox 360 Controller";
-    case 3:
+    case VYR_GAMEPAD_TYPE_XBOXONE:
       return "Xbox One Controller";
-    case 4:
+    case VYR_GAMEPAD_TYPE_PS3:
       return "PS3 Controller";
-    case 5:
+    case VYR_GAMEPAD_TYPE_PS4:
       return "PS4 Controller";
-    case 6:
+    case VYR_GAMEPAD_TYPE_PS5:
       return "DualSense Wireless Controller";
-    case 7:
+    case VYR_GAMEPAD_TYPE_SWITCHPRO:
       return "Nintendo Switch Pro Controller";
-    case 12:
+    case VYR_GAMEPAD_TYPE_STEAM:
       return "Steam Controller";
     default:
       return nullptr;

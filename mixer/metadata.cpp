@@ -1,6 +1,6 @@
 // Tags around the sound in a file: what they tell becomes properties, and the sound is what lies between them. Any
 // thread; a stream belongs to one at a time.
-#include "tags.h"
+#include "metadata.h"
 
 #include <vyr3/charset.h>
 #include <vyr3/format.h>
@@ -13,7 +13,7 @@
 #include "base/bytes.h"
 #include "base/characters.h"
 #include "base/owner.h"
-#include "tags_p.h"
+#include "metadata_p.h"
 
 void MIX_SetText(VYR_PropertiesID props, const char *key, const char *charset, const void *text, size_t size) {
   OwnedMemory<char> converted(VYR_ConvertCharsetString("UTF-8", charset, static_cast<const char *>(text), size));
@@ -156,7 +156,7 @@ static void SetCommonProperties(VYR_PropertiesID props) {
   }
 }
 
-bool MIX_ReadMetadataTags(VYR_IOStream *io, VYR_PropertiesID props, MIX_Window *window) {
+bool MIX_ReadMetadataTags(VYR_IOStream *io, VYR_PropertiesID props, MIX_StreamPart *part) {
   using Reader = int64_t (*)(VYR_IOStream *, VYR_PropertiesID, int64_t);
   constexpr Reader kLeading[] = {MIX_ReadID3v2, MIX_ReadLeadingAPE};
   constexpr Reader kTrailing[] = {FindMusicMatch, FindLyrics, MIX_ReadTrailingAPE, ReadID3v1};
@@ -168,9 +168,9 @@ bool MIX_ReadMetadataTags(VYR_IOStream *io, VYR_PropertiesID props, MIX_Window *
   auto strip = [&](const auto &readers, bool leading) {
     int64_t size = 0;
     for (Reader read : readers)
-      if (!size) size = read(io, props, window->length);
-    if (!size || size > window->length) return false;
-    return MIX_MoveWindow(window, window->start + (leading ? size : 0), window->length - size);
+      if (!size) size = read(io, props, part->length);
+    if (!size || size > part->length) return false;
+    return MIX_MoveStreamPart(part, part->start + (leading ? size : 0), part->length - size);
   };
   while (strip(kLeading, true) && --most) continue;
   while (most && strip(kTrailing, false)) --most;
@@ -179,10 +179,10 @@ bool MIX_ReadMetadataTags(VYR_IOStream *io, VYR_PropertiesID props, MIX_Window *
 }
 
 bool MIX_ReadTagChunk(VYR_IOStream *io, VYR_PropertiesID props, uint32_t length) {
-  MIX_Window window;
-  Owner<VYR_IOStream, VYR_CloseIO> chunk(MIX_OpenWindowStream(&window, io));
+  MIX_StreamPart part;
+  Owner<VYR_IOStream, VYR_CloseIO> chunk(MIX_OpenStreamPart(&part, io));
   if (!chunk) return false;
-  if (length < window.length) window.length = length;
-  MIX_ReadMetadataTags(chunk.Get(), props, &window);
+  if (length < part.length) part.length = length;
+  MIX_ReadMetadataTags(chunk.Get(), props, &part);
   return true;
 }

@@ -1,7 +1,7 @@
 // What the readers of tags share. Their streams are those of MIX_ReadMetadataTags.
 #pragma once
 #include "base/stream.h"
-#include "tags.h"
+#include "metadata.h"
 
 // Each reads one tag and returns how many bytes it takes up; 0 when there is none. At the stream's start:
 int64_t MIX_ReadID3v2(VYR_IOStream *io, VYR_PropertiesID props, int64_t length);

@@ -8,7 +8,7 @@
 
 #include "base/numbers.h"
 #include "base/owner.h"
-#include "tags_p.h"
+#include "metadata_p.h"
 
 // A number of frames, or a time such as 1:02.5 or 1:00:02.5; -1 when it is neither.
 static int64_t ParseLoopTime(const char *text, int rate) {

@@ -6,7 +6,7 @@
 #include <cstring>
 
 #include "base/bytes.h"
-#include "tags_p.h"
+#include "metadata_p.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 #pragma once
 #include <vyr3_mixer.h>
 
-#include "window.h"
+#include "stream_part.h"
 
 // A loop that a file asks for; in frames.
 struct MIX_LoopInfo {
@@ -11,9 +11,9 @@ struct MIX_LoopInfo {
   bool active;
 };
 
-// Reads the tags before and behind the sound, and narrows the window to what lies between them. io is the window's
+// Reads the tags before and behind the sound, and narrows the part to what lies between them. io is the part's
 // stream; it is left anywhere. False when nothing could be read.
-bool MIX_ReadMetadataTags(VYR_IOStream *io, VYR_PropertiesID props, MIX_Window *window);
+bool MIX_ReadMetadataTags(VYR_IOStream *io, VYR_PropertiesID props, MIX_StreamPart *part);
 
 // The same for a tag in the next length bytes of a file. False with an error when the stream can't be used.
 bool MIX_ReadTagChunk(VYR_IOStream *io, VYR_PropertiesID props, uint32_t length);

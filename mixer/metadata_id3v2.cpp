@@ -7,7 +7,7 @@
 #include "base/bytes.h"
 #include "base/owner.h"
 #include "base/reader.h"
-#include "tags_p.h"
+#include "metadata_p.h"
 
 namespace {
 
