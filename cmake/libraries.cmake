@@ -35,7 +35,7 @@ function(vyr_library name prefix)
   list(GET version 2 patch)
   math(EXPR revision "${minor} * 100 + ${patch}")
   math(EXPR number "(${major} * 1000 + ${minor}) * 1000 + ${patch}")
-  target_compile_definitions(${name}_objects PRIVATE LIBRARY_ID="${name}.library ${major}.${revision} (1.12.2026)"
+  target_compile_definitions(${name}_objects PRIVATE "LIBRARY_ID=\"${name}.library ${major}.${revision} (1.12.2026)\""
     LIBRARY_REVISION=${revision} LIBRARY_NUMBER=${number})
   target_link_libraries(${name}_objects PUBLIC ${L_USES})
 

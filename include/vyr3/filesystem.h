@@ -50,7 +50,7 @@ bool VYR_GetPathInfo(const char *path, VYR_PathInfo *info);
 /* Removes a file or an empty directory; true also when there is none. */
 bool VYR_RemovePath(const char *path);
 bool VYR_RenamePath(const char *oldpath, const char *newpath);
-/* Replaces a file that is there already. After a failure there is no file at newpath that looks whole. */
+/* Replaces a file that is there already, but only once the copy is whole. */
 bool VYR_CopyFile(const char *oldpath, const char *newpath);
 /* Also makes the directories above it; true when it is there already. */
 bool VYR_CreateDirectory(const char *path);

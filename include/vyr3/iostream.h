@@ -104,7 +104,8 @@ bool VYR_FlushIO(VYR_IOStream *context);
 void *VYR_LoadFileFromStream(VYR_IOStream *source, size_t *size, bool closeio);
 void *VYR_LoadFile(const char *file, size_t *size);
 
-/* Writes the whole block; false with an error, also when the close fails. */
+/* Writes the whole block; false with an error, also when the close fails. VYR_SaveFile replaces an older file only once
+   the new one is whole. */
 bool VYR_SaveFileToStream(VYR_IOStream *source, const void *data, size_t size, bool closeio);
 bool VYR_SaveFile(const char *file, const void *data, size_t size);
 

@@ -63,7 +63,7 @@ bool VYR_StorageReady(VYR_Storage *storage);
 bool VYR_GetStorageFileSize(VYR_Storage *storage, const char *path, uint64_t *length);
 /* Reads the first length bytes; a shorter file is an error. */
 bool VYR_ReadStorageFile(VYR_Storage *storage, const char *path, void *destination, uint64_t length);
-/* Writes a new file, or replaces one. */
+/* Writes a new file, or replaces one once all is written: after a failure the older one is still there. */
 bool VYR_WriteStorageFile(VYR_Storage *storage, const char *path, const void *source, uint64_t length);
 
 bool VYR_CreateStorageDirectory(VYR_Storage *storage, const char *path);

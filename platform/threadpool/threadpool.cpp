@@ -1,5 +1,5 @@
-// threadpool.library: tasks that work, and wait for more. An item never waits for another one: when all tasks are busy,
-// a new one begins. Any thread.
+// threadpool.library: tasks that work, and wait a while for more. An item never waits for another one: when all tasks
+// are busy, a new one begins. Any thread.
 #include <proto/threadpool.h>
 
 #include <pthread.h>
@@ -12,9 +12,11 @@
 #include <cstdio>
 #include <deque>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <thread>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "platform/exec/inside.h"
@@ -38,6 +40,7 @@ struct ThreadPool {
   std::deque<Item> queue;
   std::unordered_set<int32_t> unfinished;
   std::vector<pthread_t> tasks;
+  std::optional<pthread_t> left;  // the last one that had nothing to do; nobody has waited for its end
   size_t idle = 0;
   int32_t last_number = 0;
   bool closing = false;
@@ -57,26 +60,56 @@ struct ThreadPool {
     return started;
   }
 
-  void Work() {
-    FindTask(nullptr)->name = name.c_str();
-    if (enter) enter(data);
-    std::unique_lock held(lock);
-    for (;;) {
-      ++idle;
-      work.wait(held, [this] { return closing || !queue.empty(); });
-      --idle;
-      if (queue.empty()) break;
-      Item item = queue.front();
-      queue.pop_front();
-      held.unlock();
-      item.function(item.argument);
-      held.lock();
-      unfinished.erase(item.number);
-      ended.notify_all();
-    }
-    FindTask(nullptr)->name = "";
+  void Work();
+  void End(int32_t item) {  // with the lock
+    unfinished.erase(item);
+    ended.notify_all();
+  }
+  // A task that had nothing to do for long. Each waits for the end of the one before, so that no stacks pile up.
+  void Leave(std::unique_lock<std::mutex> *held) {
+    std::erase_if(tasks, [](pthread_t task) { return pthread_equal(task, pthread_self()); });
+    const std::optional<pthread_t> former = std::exchange(left, pthread_self());
+    held->unlock();
+    if (former) pthread_join(*former, nullptr);
   }
 };
+
+// The item that a task works on.
+struct CurrentItem {
+  ThreadPool *pool;  // null: none
+  int32_t number;
+  ~CurrentItem() {  // the task has left it by pthread_exit, or ends the program there
+    if (!pool) return;
+    std::lock_guard held(pool->lock);
+    pool->End(number);
+    pool = nullptr;
+  }
+};
+static thread_local CurrentItem current_item;
+
+void ThreadPool::Work() {
+  constexpr std::chrono::seconds kPatience(10);
+  FindTask(nullptr)->name = name.c_str();
+  if (enter) enter(data);
+  std::unique_lock held(lock);
+  for (;;) {
+    ++idle;
+    const bool wanted = work.wait_for(held, kPatience, [this] { return closing || !queue.empty(); });
+    --idle;
+    if (!wanted) Leave(&held);
+    if (!wanted || queue.empty()) break;  // it is closing
+    Item item = queue.front();
+    queue.pop_front();
+    held.unlock();
+    current_item.pool = this;
+    current_item.number = item.number;
+    item.function(item.argument);
+    current_item.pool = nullptr;
+    held.lock();
+    End(item.number);
+  }
+  FindTask(nullptr)->name = "";
+}
 
 ThreadPool *CreateThreadPool(size_t stack_size, const char *name, void (*enter)(void *), void *data) {
   if (Fails("CreateThreadPool")) return nullptr;
@@ -105,9 +138,13 @@ void DeleteThreadPool(ThreadPool *pool) {
   pool->closing = true;
   pool->work.notify_all();
   // A program may also end in one of its items.
-  size_t own = std::erase_if(pool->tasks, [](pthread_t task) { return pthread_equal(task, pthread_self()); });
-  constexpr std::chrono::seconds kPatience(5);
-  if (!pool->ended.wait_for(held, kPatience, [&] { return pool->unfinished.size() <= own; })) {
+  const bool own = std::erase_if(pool->tasks, [](pthread_t task) { return pthread_equal(task, pthread_self()); });
+  const size_t own_items = current_item.pool == pool;
+  auto all_ended = [&] { return pool->unfinished.size() <= own_items; };
+  constexpr std::chrono::milliseconds kUsual(300), kPatience(5000);
+  if (!pool->ended.wait_for(held, kUsual, all_ended))
+    fprintf(stderr, "%s: waiting for threads that still run.\n", pool->name.c_str());
+  if (!pool->ended.wait_for(held, kPatience, all_ended)) {
     fprintf(stderr, "%s: threads that didn't end were stopped.\n", pool->name.c_str());
     std::vector<pthread_t> tasks = pool->tasks;
     held.unlock();
@@ -121,6 +158,7 @@ void DeleteThreadPool(ThreadPool *pool) {
     held.lock();
   }
   held.unlock();
+  if (pool->left) pthread_join(*pool->left, nullptr);
   if (!own) delete pool;
 }
 

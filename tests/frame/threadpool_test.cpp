@@ -1,6 +1,7 @@
 // threadpool.library.
 #include <gtest/gtest.h>
 #include <proto/threadpool.h>
+#include <pthread.h>
 
 #include <atomic>
 #include <thread>
@@ -49,6 +50,13 @@ TEST_F(Pool, UsesItsTasksAgain) {
     if (!first) first = task;
     EXPECT_EQ(task, first);
   }
+}
+
+// Who waited for a thread that left by pthread_exit once waited for ever.
+TEST_F(Pool, AnItemEndsWithItsTask) {
+  WaitWorkItem(pool, QueueWorkItem(pool, pthread_exit, nullptr));
+  WaitWorkItem(pool, QueueWorkItem(
+                         pool, [](void *) {}, nullptr));
 }
 
 TEST_F(Pool, EndsAfterItsLastItem) {

@@ -156,6 +156,7 @@ TEST(CopyFile, CopiesAllOrLeavesNothing) {
   folder.Write("from", text);
   EXPECT_TRUE(VYR_CopyFile(from.c_str(), to.c_str()));
   EXPECT_EQ(folder.Read("to"), text);
+  std::filesystem::remove(to);
 
   // A file copied onto itself was once emptied.
   std::filesystem::create_hard_link(from, link);
@@ -172,8 +173,11 @@ TEST(CopyFile, CopiesAllOrLeavesNothing) {
   }
   SetFreeSpace(5000);
   EXPECT_FALSE(VYR_CopyFile(from.c_str(), to.c_str()));
-  SetFreeSpace(-1);
   EXPECT_FALSE(folder.Has("to"));
+  folder.Write("to", "old");
+  EXPECT_FALSE(VYR_CopyFile(from.c_str(), to.c_str()));
+  EXPECT_EQ(folder.Read("to"), "old");
+  SetFreeSpace(-1);
   EXPECT_FALSE(VYR_CopyFile(from.c_str(), "/dev/full"));
   EXPECT_EQ(TypeOf("/dev/full"), VYR_PATHTYPE_OTHER);
 }

@@ -6,9 +6,11 @@
 
 #include <atomic>
 #include <cstring>
+#include <functional>
 #include <random>
 #include <string>
 
+#include "base/save_file.h"
 #include "temporary_folder.h"
 
 static std::string Text(size_t size) {
@@ -184,6 +186,60 @@ TEST(WholeFile, LoadsWhatTheSystemMakesUp) {
   size_t size;
   VYR_FreeMemory(VYR_LoadFile("/proc/self/status", &size));
   EXPECT_GT(size, 0u);
+}
+
+// A full disk once took the old savegame too, two programs that saved at once left a mixture, and others could read a
+// private file while it was written.
+TEST(WholeFile, IsSeenWholeOrNotAtAll) {
+  TemporaryFolder folder;
+  const std::string name = folder / "save", text = Text(100000);
+  VYR_Storage *storage = VYR_OpenFileStorage(folder.Path().c_str());
+  auto in_storage = [&] { return VYR_WriteStorageFile(storage, "save", text.data(), text.size()); };
+  auto by_name = [&] { return VYR_SaveFile(name.c_str(), text.data(), text.size()); };
+  for (const std::function<bool()> &save : {std::function<bool()>(in_storage), std::function<bool()>(by_name)}) {
+    folder.Write("save", "old");
+    std::filesystem::permissions(name, std::filesystem::perms(0600));
+    SetFreeSpace(50000);
+    EXPECT_FALSE(save());
+    EXPECT_EQ(folder.Read("save"), "old");
+    std::filesystem::remove(name);
+    EXPECT_FALSE(save());
+    SetFreeSpace(-1);
+    EXPECT_TRUE(std::filesystem::is_empty(folder.Path()));
+  }
+
+  folder.Write("save", "old");
+  std::filesystem::permissions(name, std::filesystem::perms(0640));
+  FileToSave first, second;
+  ASSERT_TRUE(BeginFile(&first, name.c_str()));
+  EXPECT_EQ(int(std::filesystem::status(first.beside).permissions()), 0600);
+  EXPECT_TRUE(EndFile(first, VYR_WriteIO(first.stream, "new", 3) == 3));
+  EXPECT_EQ(int(std::filesystem::status(name).permissions()), 0640);
+  std::filesystem::remove(name);
+  ASSERT_TRUE(BeginFile(&first, name.c_str()) && BeginFile(&second, name.c_str()));
+  VYR_WriteIO(first.stream, "1111", 4);
+  VYR_WriteIO(second.stream, "22", 2);
+  EXPECT_TRUE(EndFile(second, true) && EndFile(first, true));
+  EXPECT_EQ(folder.Read("save"), "1111");
+  VYR_CloseStorage(storage);
+}
+
+// Its failures once had no message.
+TEST(OwnStream, MayFailWithoutAMessage) {
+  VYR_IOStreamInterface iface;
+  VYR_INIT_INTERFACE(&iface);
+  iface.write = [](void *, const void *, size_t, VYR_IOStatus *) -> size_t { return 0; };
+  iface.seek = [](void *, int64_t, int) -> int64_t { return -1; };
+  iface.close = [](void *) { return false; };
+  VYR_IOStream *stream = VYR_OpenIO(&iface, nullptr);
+  EXPECT_FALSE(VYR_SaveFileToStream(stream, "text", 4, false));
+  EXPECT_STREQ(VYR_GetError(), "Error writing to datastream");
+  VYR_ClearError();
+  EXPECT_EQ(VYR_SeekIO(stream, 0, VYR_IO_SEEK_START), -1);
+  EXPECT_STREQ(VYR_GetError(), "Error seeking in datastream");
+  VYR_ClearError();
+  EXPECT_FALSE(VYR_CloseIO(stream));
+  EXPECT_STREQ(VYR_GetError(), "Error closing datastream");
 }
 
 TEST(WholeFile, ReportsEachFault) {

@@ -39,15 +39,24 @@ static int Dive(int depth) {
 TEST(Thread, HasTheStackThatItsPropertiesAskFor) {
   VYR_PropertiesID properties = VYR_CreateProperties();
   auto dive = [](void *depth) { return Dive(*static_cast<int *>(depth)); };
-  int depth = 4000, status = 0;  // 16 MiB and more
+  int depth, status;
   VYR_SetPointerProperty(properties, VYR_PROP_THREAD_CREATE_ENTRY_FUNCTION, reinterpret_cast<void *>(+dive));
   VYR_SetPointerProperty(properties, VYR_PROP_THREAD_CREATE_USERDATA, &depth);
-  VYR_SetNumberProperty(properties, VYR_PROP_THREAD_CREATE_STACKSIZE, 64 << 20);
-  VYR_Thread *thread = VYR_CreateThreadWithProperties(properties);
-  ASSERT_TRUE(thread) << VYR_GetError();
-  EXPECT_FALSE(VYR_GetThreadName(thread));
-  VYR_WaitThread(thread, &status);
-  EXPECT_EQ(status, 7);
+  // The second is more than 32 bits can have, and once gave none at all.
+  const struct {
+    int64_t stack;
+    int depth;
+  } cases[] = {{64 << 20, 4000}, {sizeof(void *) == 4 ? -1 : 0, 2}};
+  for (auto &known : cases) {
+    depth = known.depth;
+    status = 0;
+    VYR_SetNumberProperty(properties, VYR_PROP_THREAD_CREATE_STACKSIZE, known.stack);
+    VYR_Thread *thread = VYR_CreateThreadWithProperties(properties);
+    ASSERT_TRUE(thread) << VYR_GetError();
+    EXPECT_FALSE(VYR_GetThreadName(thread));
+    VYR_WaitThread(thread, &status);
+    EXPECT_EQ(status, 7);
+  }
   VYR_DestroyProperties(properties);
 }
 

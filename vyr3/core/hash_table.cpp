@@ -170,8 +170,8 @@ static void Place(VYR_HashTable *table, BucketArray *array, Item item) {
   }
 }
 
-static bool Grow(VYR_HashTable *table) {
-  BucketArray *old = Array(table), *grown = CreateArray((old->mask + 1) * 2);
+static bool Grow(VYR_HashTable *table, uint32_t capacity) {
+  BucketArray *old = Array(table), *grown = CreateArray(capacity);
   if (!grown) return false;
   table->longest = 0;
   for (uint32_t i = 0; i <= old->mask; ++i) {
@@ -184,11 +184,13 @@ static bool Grow(VYR_HashTable *table) {
   return true;
 }
 
-// Room for one more item, with at most 217/256 of the buckets in use.
-static bool MakeRoom(VYR_HashTable *table) {
-  uint64_t capacity = uint64_t(Array(table)->mask) + 1;
-  if (capacity >= kLargestCapacity) return false;
-  return table->count + 1 <= capacity * 217 / 256 || Grow(table);
+// Room for so many more items, with at most 217/256 of the buckets in use.
+static bool MakeRoom(VYR_HashTable *table, uint32_t more) {
+  const uint32_t old_capacity = Array(table)->mask + 1;
+  uint64_t capacity = old_capacity;
+  while (capacity < kLargestCapacity && uint64_t(table->count) + more > capacity * 217 / 256) capacity *= 2;
+  if (old_capacity >= kLargestCapacity) return false;
+  return capacity == old_capacity || Grow(table, uint32_t(capacity));
 }
 
 // Its followers move one bucket back, up to one that is at home.
@@ -226,11 +228,16 @@ bool VYR_InsertIntoHashTable(VYR_HashTable *table, const void *key, const void *
     Remove(table, bucket, &item);
     return true;
   }
-  if (!MakeRoom(table)) return false;
+  if (!MakeRoom(table, 1)) return false;
   Change change(table);
   Place(table, Array(table), item);
   ++table->count;
   return true;
+}
+
+bool VYR_MakeRoomForHashTable(VYR_HashTable *table, const VYR_HashTable *other) {
+  WriteLock lock(table->lock);
+  return MakeRoom(table, other->count);
 }
 
 bool VYR_RemoveFromHashTable(VYR_HashTable *table, const void *key) {

@@ -18,6 +18,9 @@ void VYR_DestroyHashTable(VYR_HashTable *table);  // null is ignored
 
 // False with an error; the caller then still owns key and value.
 bool VYR_InsertIntoHashTable(VYR_HashTable *table, const void *key, const void *value, bool replace);
+// For who inserts all of another table, whose order would fill a smaller one unevenly, and slowly. False without
+// memory.
+bool VYR_MakeRoomForHashTable(VYR_HashTable *table, const VYR_HashTable *other);
 bool VYR_FindInHashTable(const VYR_HashTable *table, const void *key, const void **value);  // value may be null
 bool VYR_RemoveFromHashTable(VYR_HashTable *table, const void *key);
 void VYR_ClearHashTable(VYR_HashTable *table);

@@ -422,6 +422,7 @@ bool VYR_CopyProperties(VYR_PropertiesID source, VYR_PropertiesID destination) {
   LockedSet lower(source < destination ? source : destination), higher(source < destination ? destination : source);
   if (!lower || !higher) return InvalidParameter("src");
   const LockedSet &from = source < destination ? lower : higher, &to = source < destination ? higher : lower;
+  if (!VYR_MakeRoomForHashTable(to.Table(), from.Table())) return false;
   PropertyCopy copy = {to.Table(), true};
   VYR_IterateHashTable(from.Table(), CopyUnlessOwned, &copy);
   return copy.complete;

@@ -10,6 +10,7 @@
 #include "base/errors.h"
 #include "base/numbers.h"
 #include "base/owner.h"
+#include "base/save_file.h"
 #include "system/filesystem_p.h"
 
 static bool SystemError(const char *what, int error) { return VYR_SetError("%s: %s", what, posix::strerror(error)); }
@@ -109,24 +110,10 @@ static bool CopyContents(VYR_IOStream *source, VYR_IOStream *destination) {
   return VYR_GetIOStatus(source) == VYR_IO_STATUS_EOF && VYR_FlushIO(destination);
 }
 
-// Removes a file that was written only in part, so that nobody takes it for a whole one. It is emptied first, for it
-// may have other names. Keeps the error message.
-static void DiscardFile(const char *path) {
-  posix::FileStatus status;
-  if (posix::stat(path, &status) || status.kind != posix::FileStatus::kRegular) return;
-  if (FileHandle *file = Open(path, MODE_NEWFILE)) Close(file);
-  posix::remove(path);
-}
-
 bool VYR_SYS_CopyFile(const char *oldpath, const char *newpath) {
   Owner<VYR_IOStream, VYR_CloseIO> source(morphos_file_open(oldpath, "rb"));
-  if (!source) return false;
-  VYR_IOStream *destination = morphos_file_open(newpath, "wb");  // refused for the source itself
-  if (!destination) return false;
-  bool copied = CopyContents(source.Get(), destination);
-  if (!VYR_CloseIO(destination)) copied = false;
-  if (!copied) DiscardFile(newpath);
-  return copied;
+  // Refused for the source itself.
+  return source && SaveFile(newpath, [&](VYR_IOStream *copy) { return CopyContents(source.Get(), copy); });
 }
 
 static bool IsDirectory(const char *path) {

@@ -7,8 +7,12 @@
 
 #include "base/errors.h"
 #include "base/owner.h"
+#include "base/save_file.h"
 #include "system/interface_p.h"
 #include "system/iostream_p.h"
+
+// An application's own stream may fail without a message.
+static bool Failed(const char *message) { return *VYR_GetError() ? false : VYR_SetError("%s", message); }
 
 VYR_IOStream *VYR_OpenIO(const VYR_IOStreamInterface *iface, void *userdata) {
   return OpenInterface<VYR_IOStream>(iface, userdata);
@@ -16,7 +20,7 @@ VYR_IOStream *VYR_OpenIO(const VYR_IOStreamInterface *iface, void *userdata) {
 
 bool VYR_CloseIO(VYR_IOStream *context) {
   if (!context) return true;
-  bool closed = !context->iface.close || context->iface.close(context->userdata);
+  bool closed = !context->iface.close || context->iface.close(context->userdata) || Failed("Error closing datastream");
   VYR_DestroyProperties(context->props);
   VYR_FreeMemory(context);
   return closed;
@@ -41,7 +45,9 @@ VYR_IOStatus VYR_GetIOStatus(VYR_IOStream *context) {
 int64_t VYR_SeekIO(VYR_IOStream *context, int64_t offset, int whence) {
   if (!context) return InvalidParameter("context"), -1;
   if (!context->iface.seek) return NotSupported(), -1;
-  return context->iface.seek(context->userdata, offset, whence);
+  int64_t position = context->iface.seek(context->userdata, offset, whence);
+  if (position < 0) Failed("Error seeking in datastream");
+  return position;
 }
 
 int64_t VYR_TellIO(VYR_IOStream *context) { return VYR_SeekIO(context, 0, VYR_IO_SEEK_CURRENT); }
@@ -77,7 +83,9 @@ size_t VYR_ReadIO(VYR_IOStream *context, void *buffer, size_t size) {
   }
   if (!size) return 0;
   Begin(context);
-  return context->iface.read(context->userdata, buffer, size, &context->status);
+  size_t got = context->iface.read(context->userdata, buffer, size, &context->status);
+  if (got < size && context->status == VYR_IO_STATUS_ERROR) Failed("Error reading from datastream");
+  return got;
 }
 
 size_t VYR_WriteIO(VYR_IOStream *context, const void *buffer, size_t size) {
@@ -88,7 +96,9 @@ size_t VYR_WriteIO(VYR_IOStream *context, const void *buffer, size_t size) {
   }
   if (!size) return 0;
   Begin(context);
-  return context->iface.write(context->userdata, buffer, size, &context->status);
+  size_t written = context->iface.write(context->userdata, buffer, size, &context->status);
+  if (written < size && context->status != VYR_IO_STATUS_NOT_READY) Failed("Error writing to datastream");
+  return written;
 }
 
 bool VYR_FlushIO(VYR_IOStream *context) {
@@ -96,7 +106,7 @@ bool VYR_FlushIO(VYR_IOStream *context) {
   Begin(context);
   if (!context->iface.flush || context->iface.flush(context->userdata, &context->status)) return true;
   if (context->status == VYR_IO_STATUS_READY) context->status = VYR_IO_STATUS_ERROR;
-  return false;
+  return Failed("Error flushing datastream");
 }
 
 size_t VYR_IOvprintf(VYR_IOStream *context, const char *format, va_list arguments) {
@@ -150,7 +160,7 @@ static bool ReadMore(VYR_IOStream *source, Contents &contents, size_t size) {
 
 static bool EndedWell(const VYR_IOStream *source) {
   if (source->status != VYR_IO_STATUS_ERROR && source->status != VYR_IO_STATUS_WRITEONLY) return true;
-  return *VYR_GetError() ? false : VYR_SetError("Error reading from datastream");
+  return Failed("Error reading from datastream");
 }
 
 // Both are false when the contents are not whole.
@@ -213,7 +223,6 @@ bool VYR_SaveFileToStream(VYR_IOStream *source, const void *data, size_t size, b
 }
 
 bool VYR_SaveFile(const char *file, const void *data, size_t size) {
-  if (!data && size) return InvalidParameter("data");  // before an old file is emptied
-  VYR_IOStream *stream = morphos_file_open(file, "wb");
-  return stream && VYR_SaveFileToStream(stream, data, size, true);
+  if (!data && size) return InvalidParameter("data");
+  return SaveFile(file, [=](VYR_IOStream *stream) { return VYR_SaveFileToStream(stream, data, size, false); });
 }

@@ -6,6 +6,7 @@
 
 #include "base/errors.h"
 #include "base/owner.h"
+#include "base/save_file.h"
 #include "system/filesystem_p.h"
 #include "system/storage_p.h"
 
@@ -67,11 +68,10 @@ static bool GenericRead(void *base, const char *path, void *destination, uint64_
 static bool GenericWrite(void *base, const char *path, const void *source, uint64_t length) {
   if (length > UINT32_MAX) return VYR_SetError("Write size exceeds VYR_SIZE_MAX");
   OwnedMemory<char> joined = Join(base, path);
-  VYR_IOStream *stream = joined ? morphos_file_open(joined.Get(), "wb") : nullptr;
-  if (!stream) return false;
-  bool whole = TransferAll(VYR_WriteIO, stream, static_cast<const char *>(source), length);
-  if (!whole) VYR_SetError("Resulting file length did not exactly match the source length");
-  return VYR_CloseIO(stream) && whole;
+  return joined && SaveFile(joined.Get(), [=](VYR_IOStream *stream) {
+           return TransferAll(VYR_WriteIO, stream, static_cast<const char *>(source), length) ||
+                  VYR_SetError("Resulting file length did not exactly match the source length");
+         });
 }
 
 template <bool (*Function)(const char *)>

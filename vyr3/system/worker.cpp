@@ -36,8 +36,8 @@ static uintptr_t RunOnNewStack(uintptr_t thread, uintptr_t, uintptr_t, uintptr_t
 
 static void RunOnOwnStack(VYR_Thread *thread) {
   uint32_t size = thread->stack_size ? thread->stack_size : kUsualStack;
-  size_t rounded = (size_t{size} + 15) & ~size_t{15};
-  char *stack = size > kWorkerStack ? static_cast<char *>(AllocVecAligned(rounded, MEMF_ANY, 16)) : nullptr;
+  size_t rounded = (size_t{size} + 15) & ~size_t{15};  // 0 for more than there can be
+  char *stack = size > kWorkerStack && rounded ? static_cast<char *>(AllocVecAligned(rounded, MEMF_ANY, 16)) : nullptr;
   if (!stack) return VYR_RunThread(thread);
   StackSwap swap = {stack, stack + rounded, stack + rounded};
   StackArguments arguments = {{reinterpret_cast<uintptr_t>(thread)}};
