@@ -87,8 +87,6 @@ int main(int argc, char *argv[]) {
   VYR_SetRenderLogicalPresentation(renderer, film.w, film.h, VYR_LOGICAL_PRESENTATION_LETTERBOX);
   uint64_t start = VYR_GetTicks();
   while (running && ReadFrame(&film)) {
-    VYR_Event event;
-    while (VYR_PollEvent(&event)) running &= event.type != VYR_EVENT_QUIT;
     VYR_UpdateTexture(frame, NULL, film.pixels, film.w);
     VYR_SetRenderDrawColor(renderer, 0, 0, 0, 255);
     VYR_RenderClear(renderer);
@@ -98,8 +96,11 @@ int main(int argc, char *argv[]) {
     }
     VYR_RenderPresent(renderer);
     uint64_t next = start + (uint64_t)film.number * 1000 * (uint64_t)film.scale / (uint64_t)film.rate;
-    uint64_t now = VYR_GetTicks();
-    if (next > now) VYR_Delay((uint32_t)(next - now));
+    for (uint64_t now; running && (now = VYR_GetTicks()) < next;) {
+      VYR_Event event;
+      if (VYR_WaitEventTimeout(&event, next - now < 1000 ? (int32_t)(next - now) : 1000))
+        running = event.type != VYR_EVENT_QUIT;
+    }
   }
   VYR_Quit();
   if (film.file) fclose(film.file);

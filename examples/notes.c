@@ -1,7 +1,7 @@
-/* Notes: a small editor for all languages. It asks before it forgets changes. Until another file is opened it keeps its
-   text in the user's settings.
+/* Notes: a small editor for all languages. It asks before it forgets changes. Without a file it keeps its text in the
+   user's settings.
 
-     notes [FONT...]     the first font writes, the others have what it lacks
+     notes [-f FONT]... [FILE]     the first font writes, the others have what it lacks
 
    The mouse, or the cursor keys with Shift, select; the middle button pastes what was selected last. With Control:
    X, C and V cut, copy and paste, A selects all, O opens a file, S saves it, with Shift under another name, + and -
@@ -100,7 +100,7 @@ static void Zoom(Editor *editor, float factor) {
 
 static bool Save(Editor *editor) {
   if (!VYR_SaveFile(editor->path, Length(editor) ? editor->text->text : "", (size_t)Length(editor))) {
-    VYR_ShowSimpleMessageBox(VYR_MESSAGEBOX_ERROR, "Notes", VYR_GetError(), editor->window);
+    VYR_ShowSimpleMessageBox(VYR_MESSAGEBOX_ERROR, editor->path, VYR_GetError(), editor->window);
     return false;
   }
   SetChanged(editor, false);
@@ -133,7 +133,7 @@ static void OpenFile(Editor *editor, char *path) {
   size_t size;
   char *text = VYR_LoadFile(path, &size);
   if (!text || strlen(text) != size) {
-    VYR_ShowSimpleMessageBox(VYR_MESSAGEBOX_ERROR, "Notes", text ? "This file is no text." : VYR_GetError(),
+    VYR_ShowSimpleMessageBox(VYR_MESSAGEBOX_ERROR, path, text ? "This file is no text." : VYR_GetError(),
                              editor->window);
     VYR_FreeMemory(path);
   } else {
@@ -306,7 +306,24 @@ static bool OpenFonts(Editor *editor, const char *const *files, int count) {
   return editor->font_count || VYR_SetError("there is no font: please name one");
 }
 
-static bool Open(Editor *editor, const char *const *fonts, int font_count) {
+/* The file needn't be there yet. NULL: the one in the settings. */
+static bool LoadFirstFile(Editor *editor, const char *file) {
+  char *folder = file ? NULL : VYR_GetPrefPath(NULL, "Notes");
+  if (!file && !folder) return false;
+  VYR_FormatAllocString(&editor->path, "%s%s", file ? file : folder, file ? "" : "notes.txt");
+  VYR_FreeMemory(folder);
+  if (!editor->path) return false;
+  if (!VYR_GetPathInfo(editor->path, NULL)) return true;
+  size_t size;
+  char *text = VYR_LoadFile(editor->path, &size);
+  const bool good = text && (strlen(text) == size || VYR_SetError("%s is no text", editor->path));
+  if (good) Replace(editor, 0, 0, text);
+  VYR_FreeMemory(text);
+  SetChanged(editor, false);
+  return good;
+}
+
+static bool Open(Editor *editor, const char *const *fonts, int font_count, const char *file) {
   if (!TTF_Init() || !OpenFonts(editor, fonts, font_count)) return false;
   if (!VYR_CreateWindowAndRenderer("Notes", 480, 320, VYR_WINDOW_RESIZABLE, &editor->window, &editor->renderer))
     return false;
@@ -318,22 +335,17 @@ static bool Open(Editor *editor, const char *const *fonts, int font_count) {
   editor->opened = VYR_RegisterEvents(2);
   editor->named = editor->opened + 1;
 
-  char *folder = VYR_GetPrefPath(NULL, "Notes");
-  if (!folder || VYR_FormatAllocString(&editor->path, "%snotes.txt", folder) < 0) return false;
-  VYR_FreeMemory(folder);
-  char *former = VYR_LoadFile(editor->path, NULL);
-  if (!former && VYR_GetPathInfo(editor->path, NULL)) return false; /* at first there is none */
-  if (former) Replace(editor, 0, 0, former);
-  VYR_FreeMemory(former);
-  SetChanged(editor, false);
-  return VYR_StartTextInput(editor->window);
+  return LoadFirstFile(editor, file) && VYR_StartTextInput(editor->window);
 }
 
 int main(int argc, char *argv[]) {
   static Editor editor = {.running = true};
-  const bool named = argc > 1;
-  const char *const *fonts = named ? (const char *const *)argv + 1 : kFonts;
-  if (!VYR_Init(VYR_INIT_VIDEO) || !Open(&editor, fonts, named ? argc - 1 : (int)(sizeof kFonts / sizeof *kFonts))) {
+  const char *named[kMostFonts], *const *fonts = kFonts;
+  int count = 0;
+  for (; argc > 2 && !strcmp(argv[1], "-f") && count < kMostFonts; argc -= 2, argv += 2) named[count++] = argv[2];
+  if (count) fonts = named;
+  if (!count) count = sizeof kFonts / sizeof *kFonts;
+  if (!VYR_Init(VYR_INIT_VIDEO) || !Open(&editor, fonts, count, argc > 1 ? argv[1] : NULL)) {
     VYR_LogError(0, "Notes can't start: %s", VYR_GetError());
     VYR_Quit();
     return 1;

@@ -1,9 +1,17 @@
 /* Draws one picture in many ways - formats, sizes, blend modes, angles, tiles - and saves the sheet:
      picture_sheet [FILE.bmp] */
+#include <stdlib.h>
 #include <vyr3/VYR_main.h>
 #include <vyr3/vyr3.h>
 
 enum { CELL_WIDTH = 200, CELL_HEIGHT = 150, COLUMNS = 6, ROWS = 6 };
+
+/* The surface, if there was memory for it. */
+static VYR_Surface *Made(VYR_Surface *surface) {
+  if (surface) return surface;
+  VYR_Log("%s", VYR_GetError());
+  exit(1);
+}
 
 static float Wave(float x, float y) {
   return VYR_SineFloat(x * 0.031f + y * 0.017f) + 0.5f * VYR_SineFloat(x * 0.083f - y * 0.071f) +
@@ -12,7 +20,7 @@ static float Wave(float x, float y) {
 
 /* An evening by the sea. */
 static VYR_Surface *MakePhoto(int w, int h) {
-  VYR_Surface *photo = VYR_CreateSurface(w, h, VYR_PIXELFORMAT_XRGB8888);
+  VYR_Surface *photo = Made(VYR_CreateSurface(w, h, VYR_PIXELFORMAT_XRGB8888));
   for (int y = 0; y < h; y++)
     for (int x = 0; x < w; x++) {
       float fx = (float)x / (float)w, fy = (float)y / (float)h, horizon = 0.55f;
@@ -32,7 +40,7 @@ static VYR_Surface *MakePhoto(int w, int h) {
 
 /* A glass ball with soft edges. */
 static VYR_Surface *MakeBall(int size) {
-  VYR_Surface *ball = VYR_CreateSurface(size, size, VYR_PIXELFORMAT_ARGB8888);
+  VYR_Surface *ball = Made(VYR_CreateSurface(size, size, VYR_PIXELFORMAT_ARGB8888));
   for (int y = 0; y < size; y++)
     for (int x = 0; x < size; x++) {
       float dx = (float)(2 * x + 1 - size) / (float)size, dy = (float)(2 * y + 1 - size) / (float)size;
@@ -44,7 +52,7 @@ static VYR_Surface *MakeBall(int size) {
 
 /* A star on the colour that means "nothing". */
 static VYR_Surface *MakeStar(int size, VYR_PixelFormat format) {
-  VYR_Surface *star = VYR_CreateSurface(size, size, format);
+  VYR_Surface *star = Made(VYR_CreateSurface(size, size, format));
   uint32_t nothing = VYR_MapSurfaceRGB(star, 255, 0, 255);
   VYR_FillSurfaceRect(star, NULL, nothing);
   for (int y = 0; y < size; y++)
@@ -84,7 +92,7 @@ static void DrawFormats(void) {
 
 static void DrawSizes(void) {
   VYR_Rect sun = {115, 35, 40, 30}, far = {-900, -300, 2400, 1800};
-  VYR_Surface *low = VYR_ConvertSurface(photo, VYR_PIXELFORMAT_RGB565);
+  VYR_Surface *low = Made(VYR_ConvertSurface(photo, VYR_PIXELFORMAT_RGB565));
   VYR_Rect cell = Cell(false);
   VYR_BlitSurfaceScaled(photo, &sun, sheet, &cell, VYR_SCALEMODE_NEAREST);
   cell = Cell(false);
@@ -106,7 +114,7 @@ static void DrawBalls(VYR_Surface *ball) {
                                  VYR_BLEND_MULTIPLY, VYR_BLEND_NONE, VYR_BLEND_ALPHA_PREMULTIPLIED};
   for (int i = 0; i < 6; i++) {
     VYR_Rect cell = Cell(true), small = {cell.x + 10, cell.y + 10, 0, 0}, large = {cell.x + 80, cell.y + 20, 140, 140};
-    VYR_Surface *copy = VYR_DuplicateSurface(ball);
+    VYR_Surface *copy = Made(VYR_DuplicateSurface(ball));
     if (modes[i] == VYR_BLEND_ALPHA_PREMULTIPLIED) VYR_PremultiplySurfaceAlpha(copy, false);
     VYR_SetSurfaceBlendMode(copy, modes[i]);
     VYR_BlitSurface(copy, NULL, sheet, &small);
@@ -132,13 +140,13 @@ static void DrawStars(void) {
 }
 
 static void DrawTurned(void) {
-  VYR_Surface *small = VYR_ScaleSurface(photo, 110, 82, VYR_SCALEMODE_LINEAR);
+  VYR_Surface *small = Made(VYR_ScaleSurface(photo, 110, 82, VYR_SCALEMODE_LINEAR));
   const VYR_PixelFormat formats[] = {VYR_PIXELFORMAT_ARGB8888, VYR_PIXELFORMAT_RGB565, VYR_PIXELFORMAT_INDEX8};
   for (int i = 0; i < 6; i++) {
     VYR_Rect cell = Cell(false);
-    VYR_Surface *source = VYR_ConvertSurface(small, formats[i % 3]);
+    VYR_Surface *source = Made(VYR_ConvertSurface(small, formats[i % 3]));
     if (i == 5) VYR_FlipSurface(source, VYR_FLIP_HORIZONTAL);
-    VYR_Surface *turned = VYR_RotateSurface(source, (float)(i * 30));
+    VYR_Surface *turned = Made(VYR_RotateSurface(source, (float)(i * 30)));
     cell.x += (cell.w - turned->w) / 2, cell.y += (cell.h - turned->h) / 2;
     VYR_BlitSurface(turned, NULL, sheet, &cell);
     VYR_DestroySurface(turned);
@@ -148,7 +156,7 @@ static void DrawTurned(void) {
 }
 
 static void DrawTiles(VYR_Surface *ball) {
-  VYR_Surface *small = VYR_ScaleSurface(ball, 24, 24, VYR_SCALEMODE_LINEAR);
+  VYR_Surface *small = Made(VYR_ScaleSurface(ball, 24, 24, VYR_SCALEMODE_LINEAR));
   VYR_Surface *star = MakeStar(20, VYR_PIXELFORMAT_XRGB8888);
   for (int i = 0; i < 6; i++) {
     VYR_Rect cell = Cell(true);
@@ -166,7 +174,7 @@ static void DrawTiles(VYR_Surface *ball) {
 
 int main(int argc, char *argv[]) {
   const char *file = argc > 1 ? argv[1] : "picture_sheet.bmp";
-  sheet = VYR_CreateSurface(COLUMNS * CELL_WIDTH, ROWS * CELL_HEIGHT, VYR_PIXELFORMAT_XRGB8888);
+  sheet = Made(VYR_CreateSurface(COLUMNS * CELL_WIDTH, ROWS * CELL_HEIGHT, VYR_PIXELFORMAT_XRGB8888));
   photo = MakePhoto(CELL_WIDTH - 8, CELL_HEIGHT - 8);
   VYR_Surface *ball = MakeBall(64);
   VYR_FillSurfaceRect(sheet, NULL, 0x303030);
@@ -177,7 +185,7 @@ int main(int argc, char *argv[]) {
   DrawTurned();
   DrawTiles(ball);
   bool saved = VYR_SaveBMP(sheet, file);
-  VYR_Log("%s", saved ? file : VYR_GetError());
+  VYR_Log("%s%s%s", file, saved ? "" : ": ", saved ? "" : VYR_GetError());
   VYR_DestroySurface(ball);
   VYR_DestroySurface(photo);
   VYR_DestroySurface(sheet);

@@ -149,8 +149,9 @@ int main(int argc, char *argv[]) {
   player.count = argc;
   player.volume = 1;
   if (MIX_Init()) player.mixer = MIX_CreateMixerDevice(VYR_AUDIO_DEVICE_DEFAULT_PLAYBACK, NULL);
-  player.tracks[0] = MIX_CreateTrack(player.mixer);
-  player.tracks[1] = MIX_CreateTrack(player.mixer);
+  /* Only if that worked, or the message would be that of the next failure. */
+  if (player.mixer) player.tracks[0] = MIX_CreateTrack(player.mixer);
+  if (player.tracks[0]) player.tracks[1] = MIX_CreateTrack(player.mixer);
   if (!player.tracks[1]) {
     fprintf(stderr, "%s\n", VYR_GetError());
     return 1;

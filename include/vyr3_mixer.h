@@ -101,6 +101,11 @@ bool MIX_SetPostMixCallback(MIX_Mixer *mixer, MIX_PostMixCallback callback, void
 #define MIX_PROP_DECODER_FORMAT_NUMBER "VYR_mixer.decoder.format"
 #define MIX_PROP_DECODER_CHANNELS_NUMBER "VYR_mixer.decoder.channels"
 #define MIX_PROP_DECODER_FREQ_NUMBER "VYR_mixer.decoder.freq"
+/* For the decoder "FLUIDSYNTH": its SoundFont, as a stream or a file, and a VYR_PropertiesID whose names and values are
+   FluidSynth's own settings. */
+#define MIX_PROP_DECODER_FLUIDSYNTH_SOUNDFONT_IOSTREAM_POINTER "VYR_mixer.decoder.fluidsynth.soundfont_iostream"
+#define MIX_PROP_DECODER_FLUIDSYNTH_SOUNDFONT_PATH_STRING "VYR_mixer.decoder.fluidsynth.soundfont_path"
+#define MIX_PROP_DECODER_FLUIDSYNTH_PROPS_NUMBER "VYR_mixer.decoder.fluidsynth.props"
 /* For the decoder "SINEWAVE". */
 #define MIX_PROP_DECODER_SINEWAVE_HZ_NUMBER "VYR_mixer.decoder.sinewave.hz"
 #define MIX_PROP_DECODER_SINEWAVE_AMPLITUDE_FLOAT "VYR_mixer.decoder.sinewave.amplitude"
@@ -120,7 +125,8 @@ bool MIX_SetPostMixCallback(MIX_Mixer *mixer, MIX_PostMixCallback callback, void
 /* A new audio, or NULL with an error. Any number of tracks, of any mixer, may play it at once. It is read into memory,
    and decoded there while it plays; predecode does that work now, unless it takes more than 256 MB. mixer may be NULL:
    it only tells which format would suit. After MIX_Init, closeio closes the stream in any case. Streams need to seek:
-   read a pipe with VYR_LoadFile, and give the block to MIX_LoadAudioNoCopy. */
+   read a pipe with VYR_LoadFile, and give the block to MIX_LoadAudioNoCopy. The numbers in errors of files stand in
+   vyr3/iostream.h. */
 MIX_Audio *MIX_LoadAudio(MIX_Mixer *mixer, const char *path, bool predecode);
 MIX_Audio *MIX_LoadAudioFromStream(MIX_Mixer *mixer, VYR_IOStream *io, bool predecode, bool closeio);
 MIX_Audio *MIX_LoadAudioWithProperties(VYR_PropertiesID props);
@@ -201,7 +207,7 @@ bool MIX_PauseTrack(MIX_Track *track);
 bool MIX_PauseAllTracks(MIX_Mixer *mixer);
 bool MIX_ResumeTrack(MIX_Track *track);
 bool MIX_ResumeAllTracks(MIX_Mixer *mixer);
-bool MIX_TrackPlaying(MIX_Track *track);
+bool MIX_TrackPlaying(MIX_Track *track); /* false while it is paused */
 bool MIX_TrackPaused(MIX_Track *track);
 
 /* The input's frame that plays next; -1 with an error. */

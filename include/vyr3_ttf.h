@@ -33,7 +33,7 @@ int TTF_WasInit(void); /* how many TTF_Init have no TTF_Quit yet */
 /* -- Fonts -- */
 
 /* A font in a size of so many points, or NULL with an error. With closeio the stream is closed with the last font that
-   reads it, or at once when this fails. */
+   reads it, or at once when this fails. The numbers in errors of files stand in vyr3/iostream.h. */
 TTF_Font *TTF_OpenFont(const char *file, float ptsize);
 TTF_Font *TTF_OpenFontFromStream(VYR_IOStream *source, bool closeio, float ptsize);
 
@@ -288,6 +288,7 @@ bool TTF_SetTextDirection(TTF_Text *text, TTF_Direction direction); /* TTF_DIREC
 TTF_Direction TTF_GetTextDirection(TTF_Text *text);
 bool TTF_SetTextScript(TTF_Text *text, uint32_t script); /* 0: the font's */
 uint32_t TTF_GetTextScript(TTF_Text *text);
+/* White at first. */
 bool TTF_SetTextColor(TTF_Text *text, uint8_t r, uint8_t g, uint8_t b, uint8_t a);
 bool TTF_SetTextColorFloat(TTF_Text *text, float r, float g, float b, float a);
 bool TTF_GetTextColor(TTF_Text *text, uint8_t *r, uint8_t *g, uint8_t *b, uint8_t *a);

@@ -157,7 +157,8 @@ bool VYR_MixAudio(uint8_t *destination, const uint8_t *source, VYR_AudioFormat f
 
 /* -- WAV files -- */
 
-/* Reads a whole WAVE file. Free *audio_buffer with VYR_FreeMemory; it may be NULL when the file holds no frames. */
+/* Reads a whole WAVE file. Free *audio_buffer with VYR_FreeMemory; it may be NULL when the file holds no frames.
+   The numbers in errors of files stand in vyr3/iostream.h. */
 bool VYR_LoadWAV(const char *path, VYR_AudioSpec *spec, uint8_t **audio_buffer, uint32_t *audio_length);
 /* The same from a stream, which is closed if close_stream, on failure too. */
 bool VYR_LoadWAVFromStream(VYR_IOStream *stream, bool close_stream, VYR_AudioSpec *spec, uint8_t **audio_buffer,

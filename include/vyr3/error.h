@@ -7,7 +7,7 @@
 extern "C" {
 #endif
 
-/* Sets this thread's message from a format. Always false, so that a failing function can return it. */
+/* Sets this thread's message from a format (see format.h). Always false, so that a failing function can return it. */
 bool VYR_SetError(const char *format, ...) __attribute__((format(printf, 1, 2)));
 
 /* The same with an argument list. */

@@ -130,7 +130,7 @@ typedef enum VYR_EventType {
 typedef struct VYR_CommonEvent {
   VYR_EventType type;
   uint32_t reserved;
-  uint64_t timestamp;
+  uint64_t timestamp; /* nanoseconds, as VYR_GetTicksNS counts them */
 } VYR_CommonEvent;
 
 /* VYR_EVENT_DISPLAY_... */
@@ -167,7 +167,7 @@ typedef struct VYR_KeyboardEvent {
   uint32_t windowid;
   uint32_t which;
   uint32_t scancode; /* the place of the key */
-  uint32_t keycode;  /* what it means in the current layout */
+  uint32_t keycode;  /* what it means in the current layout, without Shift */
   uint16_t mod;      /* VYR_MOD_... that were on */
   uint16_t raw;      /* the system's own code */
   bool down, repeat;
@@ -194,7 +194,7 @@ typedef struct VYR_TextEditingCandidatesEvent {
   bool horizontal;
 } VYR_TextEditingCandidatesEvent;
 
-/* VYR_EVENT_TEXT_INPUT */
+/* VYR_EVENT_TEXT_INPUT, between VYR_StartTextInput and VYR_StopTextInput */
 typedef struct VYR_TextInputEvent {
   VYR_EventType type;
   uint32_t reserved;
@@ -244,7 +244,7 @@ typedef struct VYR_MouseWheelEvent {
   uint64_t timestamp;
   uint32_t windowid;
   uint32_t which;
-  float x, y;
+  float x, y;         /* to the right and away from the user are above 0 */
   uint32_t direction; /* 1: flipped */
   float mouse_x, mouse_y;
   int32_t integer_x, integer_y;
@@ -527,7 +527,7 @@ bool VYR_WaitEventTimeout(VYR_Event *event, int32_t milliseconds);
 bool VYR_PushEvent(VYR_Event *event);
 
 /* Adds, copies or takes many events of a range of types; how many, or -1 with an error. With events NULL it only counts
-   what is there. */
+   what is there. Filters and watchers don't see what it adds. */
 int VYR_PeepEvents(VYR_Event *events, int numevents, VYR_EventAction action, uint32_t min_type, uint32_t max_type);
 bool VYR_HasEvent(uint32_t type);
 bool VYR_HasEvents(uint32_t min_type, uint32_t max_type);

@@ -1,5 +1,6 @@
-/* Formatted text: %d %i %u %o %x %X %c %s %S %p %f %g with - + # 0, a width and a precision; sizes h l ll I64 z.
-   Compilers also accept others, such as "% d", %jd and %td, which these functions read differently. */
+/* Formatted text: %d %i %u %o %x %X %c %s %S %p %f %g with - + # 0 and a blank, a width and a precision; sizes h l ll
+   I64 z j t L. There are no exponents: %g of 1e-7 is "0", and %e and %a write as %g does. # only keeps the point of
+   floats. %n stores nothing, and numbered arguments (%1$d) aren't known. */
 #ifndef VYR_FORMAT_H
 #define VYR_FORMAT_H
 #include <stdarg.h>

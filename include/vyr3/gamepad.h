@@ -107,7 +107,7 @@ typedef enum VYR_GamepadButtonLabel {
 
 /* 1 for a new mapping, 0 for a changed one or one whose hint isn't set, -1 with an error. */
 int VYR_AddGamepadMapping(const char *mapping);
-/* The lines for this platform; how many were new, -1 with an error. */
+/* The lines for this platform; how many were new, -1 with an error, whose numbers stand in iostream.h. */
 int VYR_AddGamepadMappingsFromFile(const char *file);
 int VYR_AddGamepadMappingsFromIO(VYR_IOStream *source, bool closeio);
 /* Forgets all mappings and reads the file and the hints again. */

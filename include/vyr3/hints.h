@@ -1,10 +1,12 @@
 /* Hints: named settings, from the environment or from the application. Set those that pick a driver before VYR_Init.
-   "0" and "1" switch the others, and "on" or "off" is what holds without them, unless values are named:
+   "0" and "1" switch the others, and "on" or "off" is what holds without them, unless values are named. In the
+   environment VYR_VIDEODRIVER and VYR_AUDIODRIVER still do for VYR_VIDEO_DRIVER and VYR_AUDIO_DRIVER:
 
    Program
    VYR_APP_NAME, VYR_APP_ID             instead of what VYR_SetAppMetadata says
    VYR_ASSERT                           the answer to failed assertions: "retry", "break", "abort", "ignore" or
                                         "always_ignore"; without it the user is asked
+   VYR2_COMPAT                          long texts arrive in pieces, and gamepads also count as haptic devices: off
    VYR_CPU_FEATURE_MASK                 what may be used of the processor: "-altivec"
    VYR_INVALID_PARAM_CHECKS             "2": refuse windows, textures and so on that are gone: to find faults
    VYR_LOGGING                          what is logged: "debug", or "app=debug,*=warn"
@@ -17,7 +19,8 @@
    VYR_AUTO_UPDATE_JOYSTICKS, VYR_AUTO_UPDATE_SENSORS   ask the devices whenever events are fetched: on
    VYR_EVENT_LOGGING                    "1": log all events but motion, "2": that too, "3": also VYR_EVENT_POLL_SENTINEL
    VYR_EVENT_QUEUE_STATISTICS           log at the end how many events waited at most: off
-   VYR_POLL_SENTINEL                    mark the end of what one look for events brought: on; off on MorphOS
+   VYR_POLL_SENTINEL                    mark the end of what one look for events brought: on. Video switches it off when
+                                        it starts: set it afterwards
    VYR_QUIT_ON_LAST_WINDOW_CLOSE        closing the last window also sends VYR_EVENT_QUIT: on
 
    Keyboard
@@ -29,9 +32,9 @@
 
    Mouse, touch and pen
    VYR_MOUSE_AUTO_CAPTURE               a window hears of the mouse outside while a button is held: on
-   VYR_MOUSE_DEFAULT_SYSTEM_CURSOR      a VYR_SystemCursor, as a number
    VYR_MOUSE_DOUBLE_CLICK_RADIUS        pixels: "32"
-   VYR_MOUSE_DOUBLE_CLICK_TIME          milliseconds: "500"
+   VYR_MOUSE_DOUBLE_CLICK_TIME          milliseconds: "500". The system's own value replaces it when video starts: set
+                                        it afterwards
    VYR_MOUSE_EMULATE_WARP_WITH_RELATIVE setting a hidden pointer back again and again starts relative mode: on
    VYR_MOUSE_INTEGER_MODE               whole numbers for "1" motion, "2" the wheel, "3" both
    VYR_MOUSE_NORMAL_SPEED_SCALE, VYR_MOUSE_RELATIVE_SPEED_SCALE   factors for motion: "1.5"
@@ -42,16 +45,40 @@
    VYR_MOUSE_TOUCH_EVENTS               the mouse also acts as a finger: off
    VYR_PEN_MOUSE_EVENTS, VYR_PEN_TOUCH_EVENTS, VYR_TOUCH_MOUSE_EVENTS   pens and fingers also act as the others: on
 
+   Joysticks and gamepads. Lists of devices look like "0x045e/0x028e,0x054c/0x0ce6" (vendor/product), or "@file". They
+   add to what the library knows; those with _EXCLUDED behind their names take away.
+   VYR_GAMECONTROLLERCONFIG             more mappings, a line each
+   VYR_GAMECONTROLLERCONFIG_FILE        the file of mappings: "ENV:gamecontrollerdb.txt"
+   VYR_GAMECONTROLLERTYPE               what a device is taken for: "0x045e/0x028e=XboxOne", or Xbox360, PS3, PS4, PS5,
+                                        SwitchPro, Steam
+   VYR_GAMECONTROLLER_ALLOW_STEAM_VIRTUAL_GAMEPAD   0x28de/0x11ff counts too: off; only in the environment
+   VYR_GAMECONTROLLER_IGNORE_DEVICES    list of what is no gamepad
+   VYR_GAMECONTROLLER_IGNORE_DEVICES_EXCEPT   list of all that may be gamepads
+   VYR_GAMECONTROLLER_SENSOR_FUSION     the machine's sensors move with a gamepad: "1", "0", or a list of those
+   VYR_GAMECONTROLLER_USE_BUTTON_LABELS, VYR_GAMECONTROLLER_USE_GAMECUBE_LABELS   for mappings that ask for them:
+                                        buttons go by what is printed on them
+   VYR_HAPTIC_GAIN_MAX                  the most that VYR_SetHapticGain sets, in percent; only in the environment
+   VYR_JOYSTICK_ALLOW_BACKGROUND_EVENTS devices are also heard while no window of the program is active: off
+   VYR_JOYSTICK_ARCADESTICK_DEVICES, VYR_JOYSTICK_FLIGHTSTICK_DEVICES, VYR_JOYSTICK_GAMECUBE_DEVICES,
+   VYR_JOYSTICK_OLD_XBOXONE_CONTROLLERS, VYR_JOYSTICK_THROTTLE_DEVICES, VYR_JOYSTICK_WHEEL_DEVICES   lists of those
+   VYR_JOYSTICK_BLACKLIST_DEVICES       list of what looks like a joystick, but is none
+   VYR_JOYSTICK_HAPTIC_AXES             with how many axes a device pushes: "0x046d/0xc262/1"
+   VYR_JOYSTICK_HIDAPI_VERTICAL_JOY_CONS   single halves of a pair are held upright: off
+   VYR_JOYSTICK_ROG_CHAKRAM             the mice that VYR_ROG_GAMEPAD_MICE lists are joysticks, too: off
+   VYR_JOYSTICK_ZERO_CENTERED_DEVICES   list of those whose axes all rest in the middle
+
    Displays, windows and drawing
    VYR_DISPLAY_USABLE_BOUNDS            of the first display: "x,y,width,height"
    VYR_FRAMEBUFFER_ACCELERATION         window surfaces are shown by a renderer: "0", "1" or its driver's name
    VYR_RENDER_DRIVER, VYR_VIDEO_DRIVER  names, best first: "dummy"
+   VYR_OPENGL_FORCE_SRGB_FRAMEBUFFER    new contexts write sRGB colours: on or off; without it as the system does
    VYR_RENDER_LINE_METHOD               lines are drawn "2" by the driver, "3" as triangles
    VYR_RENDER_VSYNC                     new renderers wait for the display: off
    VYR_VIDEO_ALLOW_SCREENSAVER          off
    VYR_VIDEO_DUMMY_SAVE_FRAMES          the dummy driver saves each picture as VYR_window....bmp: off
    VYR_VIDEO_MATCH_EXCLUSIVE_MODE_ON_MOVE   a fullscreen mode is looked for on the new display too: on
-   VYR_VIDEO_MINIMIZE_ON_FOCUS_LOSS     fullscreen windows make room: off, "auto": when they changed the mode
+   VYR_VIDEO_MINIMIZE_ON_FOCUS_LOSS     fullscreen windows make room: off, "auto": when they changed the mode.
+                                        Video sets it to off when it starts: set it afterwards
    VYR_VIDEO_SYNC_WINDOW_OPERATIONS     changes of windows wait until they are done: off
 
    Pictures

@@ -37,7 +37,7 @@ typedef enum VYR_LogPriority {
 /* Takes the finished messages, one at a time. It may read hints, but not set them. */
 typedef void (*VYR_LogOutputFunction)(void *userdata, int category, VYR_LogPriority priority, const char *message);
 
-/* Logs for the application (VYR_LOG_CATEGORY_APP) at INFO. */
+/* Logs for the application (VYR_LOG_CATEGORY_APP) at INFO, by default to stderr. All formats are those of format.h. */
 void VYR_Log(const char *format, ...) __attribute__((format(printf, 1, 2)));
 
 /* Logs in a category, at the priority in the name. */

@@ -38,8 +38,8 @@ void VYR_GetOriginalMemoryFunctions(VYR_AllocateFunction *allocate, VYR_Allocate
 void VYR_GetMemoryFunctions(VYR_AllocateFunction *allocate, VYR_AllocateZeroedFunction *allocate_zeroed,
                             VYR_ReallocateFunction *reallocate, VYR_FreeFunction *release);
 
-/* Replaces all four functions; false with an error when one is NULL. Do it before anything is allocated: a block goes
-   back to the functions that it came from. */
+/* Replaces all four functions; false with an error when one is NULL. Do it first thing in main: blocks that were
+   allocated before are resized and freed by the new functions, too. */
 bool VYR_SetMemoryFunctions(VYR_AllocateFunction allocate, VYR_AllocateZeroedFunction allocate_zeroed,
                             VYR_ReallocateFunction reallocate, VYR_FreeFunction release);
 

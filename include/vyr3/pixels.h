@@ -161,9 +161,9 @@ uint32_t VYR_MapRGBA(const VYR_PixelFormatDetails *format, const VYR_Palette *pa
                      uint8_t a);
 
 /* A pixel value as a colour. Any output may be NULL. */
-void VYR_GetRGB(uint32_t pixel, const VYR_PixelFormatDetails *format, const VYR_Palette *palette, uint8_t *r,
+void VYR_GetRGB(uint32_t value, const VYR_PixelFormatDetails *format, const VYR_Palette *palette, uint8_t *r,
                 uint8_t *g, uint8_t *b);
-void VYR_GetRGBA(uint32_t pixel, const VYR_PixelFormatDetails *format, const VYR_Palette *palette, uint8_t *r,
+void VYR_GetRGBA(uint32_t value, const VYR_PixelFormatDetails *format, const VYR_Palette *palette, uint8_t *r,
                  uint8_t *g, uint8_t *b, uint8_t *a);
 
 #ifdef __cplusplus

@@ -136,8 +136,8 @@ bool VYR_GetTextureSize(VYR_Texture *texture, float *w, float *h);
 bool VYR_SetTexturePalette(VYR_Texture *texture, VYR_Palette *palette);
 VYR_Palette *VYR_GetTexturePalette(VYR_Texture *texture);
 
-/* How a texture is drawn: its colours are multiplied by color and alpha mod. Getters write to outputs that are not
-   NULL. */
+/* How a texture is drawn: its colours are multiplied by color and alpha mod. At first these change nothing, textures
+   with alpha are blended, and enlarged ones are smoothed. Getters write to outputs that are not NULL. */
 bool VYR_SetTextureColorMod(VYR_Texture *texture, uint8_t r, uint8_t g, uint8_t b);
 bool VYR_SetTextureColorModFloat(VYR_Texture *texture, float r, float g, float b);
 bool VYR_GetTextureColorMod(VYR_Texture *texture, uint8_t *r, uint8_t *g, uint8_t *b);
@@ -191,7 +191,7 @@ bool VYR_RenderCoordinatesFromWindow(VYR_Renderer *renderer, float window_x, flo
 bool VYR_RenderCoordinatesToWindow(VYR_Renderer *renderer, float x, float y, float *window_x, float *window_y);
 bool VYR_ConvertEventToRenderCoordinates(VYR_Renderer *renderer, VYR_Event *event);
 
-/* What points, lines and rectangles are drawn with. */
+/* What points, lines and rectangles are drawn with: at first black, and VYR_BLEND_NONE, which ignores alpha. */
 bool VYR_SetRenderDrawColor(VYR_Renderer *renderer, uint8_t r, uint8_t g, uint8_t b, uint8_t a);
 bool VYR_SetRenderDrawColorFloat(VYR_Renderer *renderer, float r, float g, float b, float a);
 bool VYR_GetRenderDrawColor(VYR_Renderer *renderer, uint8_t *r, uint8_t *g, uint8_t *b, uint8_t *a);

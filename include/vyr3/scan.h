@@ -1,5 +1,5 @@
-/* Values out of text: %d %i %u %o %x %p %f %s %[ %c %n with * and a width; sizes hh h l ll I64 z.
-   Compilers also accept others, such as %g, %jd and %td, which these functions read differently. */
+/* Values out of text: %d %i %u %o %x %p %f %s %[ %c %n with * and a width; sizes hh h l ll I64 z j t L. %f, %e, %g and
+   %a read digits and a point, but no exponent. %S and %C take their argument and store nothing. */
 #ifndef VYR_SCAN_H
 #define VYR_SCAN_H
 #include <stdarg.h>

@@ -162,7 +162,9 @@ bool VYR_PremultiplyAlpha(int width, int height, VYR_PixelFormat source_format, 
                           VYR_PixelFormat destination_format, void *destination, int destination_pitch, bool linear);
 bool VYR_PremultiplySurfaceAlpha(VYR_Surface *surface, bool linear);
 
-/* Fills with a pixel value of the surface's format, or with a colour. NULL: the whole clip rectangle. */
+/* Fill with a pixel value of the surface's format, NULL: the whole clip rectangle. Surfaces with more than 4 bytes or
+   1 bit a pixel are refused, and parts of those with 4 bits. VYR_ClearSurface fills all of any surface with a colour,
+   whatever the clip rectangle. */
 bool VYR_FillSurfaceRect(VYR_Surface *surface, const VYR_Rect *rect, uint32_t color);
 bool VYR_FillSurfaceRects(VYR_Surface *surface, const VYR_Rect *rects, int count, uint32_t color);
 bool VYR_ClearSurface(VYR_Surface *surface, float r, float g, float b, float a);
@@ -179,7 +181,8 @@ bool VYR_ReadSurfacePixelFloat(VYR_Surface *surface, int x, int y, float *r, flo
 bool VYR_WriteSurfacePixel(VYR_Surface *surface, int x, int y, uint8_t r, uint8_t g, uint8_t b, uint8_t a);
 bool VYR_WriteSurfacePixelFloat(VYR_Surface *surface, int x, int y, float r, float g, float b, float a);
 
-/* Pictures from BMP and PNG files, or NULL with an error. The forms for streams close the stream if close_stream. */
+/* Pictures from BMP and PNG files, or NULL with an error. The forms for streams close the stream if close_stream.
+   The numbers in errors of files stand in vyr3/iostream.h. */
 VYR_Surface *VYR_LoadSurface(const char *file);
 VYR_Surface *VYR_LoadSurfaceFromStream(VYR_IOStream *stream, bool close_stream);
 VYR_Surface *VYR_LoadBMP(const char *file);
@@ -187,7 +190,7 @@ VYR_Surface *VYR_LoadBMPFromStream(VYR_IOStream *stream, bool close_stream);
 VYR_Surface *VYR_LoadPNG(const char *file);
 VYR_Surface *VYR_LoadPNGFromStream(VYR_IOStream *stream, bool close_stream);
 
-/* And back; false with an error. */
+/* And back; false with an error. VYR_SaveBMP takes no surfaces of 1 or 4 bits a pixel. */
 bool VYR_SaveBMP(VYR_Surface *surface, const char *file);
 bool VYR_SaveBMPToStream(VYR_Surface *surface, VYR_IOStream *stream, bool close_stream);
 bool VYR_SavePNG(VYR_Surface *surface, const char *file);

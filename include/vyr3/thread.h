@@ -50,7 +50,7 @@ void VYR_WaitThread(VYR_Thread *thread, int *status);
 /* Lets the thread end and free itself. VYR_Quit, and so the program's end, still waits for it. */
 void VYR_DetachThread(VYR_Thread *thread);
 
-/* NULL asks for the calling thread. */
+/* NULL asks for the calling thread. A new thread's id is 0 until it runs. */
 VYR_ThreadID VYR_GetThreadID(VYR_Thread *thread);
 VYR_ThreadID VYR_GetCurrentThreadID(void);
 const char *VYR_GetThreadName(VYR_Thread *thread);

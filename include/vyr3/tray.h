@@ -1,5 +1,6 @@
 /* Icons in the system's tray, with menus. This system has no tray: none can be made, and every question about one is an
-   error. The functions are here for programs that are also built elsewhere. */
+   error, but for VYR_TrayEntryHasSubmenu, which says false. The functions are here for programs that are also built
+   elsewhere. */
 #ifndef VYR_TRAY_H
 #define VYR_TRAY_H
 #include <stdbool.h>

@@ -11,7 +11,8 @@ extern "C" {
    (NULL: the text ends with its terminator). */
 uint32_t VYR_StepUTF8(const char **text, size_t *length);
 
-/* The character before *text, and moves there; 0 at the start. */
+/* The character before *text, and moves there; 0 at the start. Here several bytes in a row that belong to no character
+   may count as one. */
 uint32_t VYR_StepBackUTF8(const char *start, const char **text);
 
 /* Writes a character in 1 to 4 bytes and returns the place behind them. */

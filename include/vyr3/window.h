@@ -18,7 +18,7 @@ typedef uint32_t VYR_WindowID;
 typedef uint64_t VYR_WindowFlags;
 #define VYR_WINDOW_FULLSCREEN UINT64_C(0x1)
 #define VYR_WINDOW_OPENGL UINT64_C(0x2)
-#define VYR_WINDOW_OCCLUDED UINT64_C(0x4)
+#define VYR_WINDOW_OCCLUDED UINT64_C(0x4) /* all covered; this system doesn't tell */
 #define VYR_WINDOW_HIDDEN UINT64_C(0x8)
 #define VYR_WINDOW_BORDERLESS UINT64_C(0x10)
 #define VYR_WINDOW_RESIZABLE UINT64_C(0x20)
@@ -27,13 +27,13 @@ typedef uint64_t VYR_WindowFlags;
 #define VYR_WINDOW_MOUSE_GRABBED UINT64_C(0x100)
 #define VYR_WINDOW_INPUT_FOCUS UINT64_C(0x200)
 #define VYR_WINDOW_MOUSE_FOCUS UINT64_C(0x400)
-#define VYR_WINDOW_EXTERNAL UINT64_C(0x800)
+#define VYR_WINDOW_EXTERNAL UINT64_C(0x800) /* made by the application itself, from a window of the system */
 #define VYR_WINDOW_MODAL UINT64_C(0x1000)
 #define VYR_WINDOW_HIGH_PIXEL_DENSITY UINT64_C(0x2000)
 #define VYR_WINDOW_MOUSE_CAPTURE UINT64_C(0x4000)
 #define VYR_WINDOW_MOUSE_RELATIVE_MODE UINT64_C(0x8000)
 #define VYR_WINDOW_ALWAYS_ON_TOP UINT64_C(0x10000)
-#define VYR_WINDOW_UTILITY UINT64_C(0x20000)
+#define VYR_WINDOW_UTILITY UINT64_C(0x20000) /* for tools, beside the main window */
 #define VYR_WINDOW_TOOLTIP UINT64_C(0x40000)
 #define VYR_WINDOW_POPUP_MENU UINT64_C(0x80000)
 #define VYR_WINDOW_KEYBOARD_GRABBED UINT64_C(0x100000)
@@ -175,7 +175,7 @@ float VYR_GetWindowOpacity(VYR_Window *window);
 bool VYR_SetWindowParent(VYR_Window *window, VYR_Window *parent);
 bool VYR_SetWindowModal(VYR_Window *window, bool modal);
 bool VYR_SetWindowFocusable(VYR_Window *window, bool focusable);
-bool VYR_SetWindowDriverOption(VYR_Window *window, bool on);
+bool VYR_SetWindowDriverOption(VYR_Window *window, bool on); /* for other systems: it changes nothing here */
 bool VYR_SetWindowShape(VYR_Window *window, VYR_Surface *shape);
 bool VYR_FlashWindow(VYR_Window *window, VYR_FlashOperation operation);
 bool VYR_SetWindowProgressState(VYR_Window *window, VYR_ProgressState state);

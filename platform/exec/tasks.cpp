@@ -202,6 +202,13 @@ uint32_t Wait(uint32_t mask) {
   }
 }
 
+#if __has_include(<valgrind/valgrind.h>)
+#include <valgrind/valgrind.h>  // who uses it has this, and is spared a flood of errors about the other stack
+#else
+#define VALGRIND_STACK_REGISTER(start, end) 0
+#define VALGRIND_STACK_DEREGISTER(id) void(id)
+#endif
+
 // Calls function(data) with the stack pointer at top. The frame pointer (on PowerPC the back chain) leads from there to
 // the caller's stack, so debuggers see through it.
 extern "C" void morphos_call_on_stack(void *data, void *top, void (*function)(void *));
@@ -302,7 +309,9 @@ uintptr_t NewPPCStackSwap(StackSwap *stack, StackFunction function, StackArgumen
   __sanitizer_start_switch_fiber(&fake_stack, stack->lower,
                                  static_cast<char *>(stack->upper) - static_cast<char *>(stack->lower));
 #endif
+  const unsigned known = VALGRIND_STACK_REGISTER(stack->lower, stack->upper);
   morphos_call_on_stack(&call, top, StackCall::Run);
+  VALGRIND_STACK_DEREGISTER(known);
 #if defined __SANITIZE_ADDRESS__
   __sanitizer_finish_switch_fiber(fake_stack, nullptr, nullptr);
 #endif

@@ -56,9 +56,18 @@ TEST(Format, Text) {
   EXPECT_EQ(Format("%p", reinterpret_cast<void *>(0xABC123)), "0xabc123");
 }
 
+// Some once left their argument to the next conversion, which crashed when that was a text.
+TEST(Format, WhatCompilersAcceptTakesItsArgument) {
+  EXPECT_EQ(Format("% d|% d|%+ d|%'d %s", 5, -5, 5, 1000, "end"), " 5|-5|+5|1000 end");
+  EXPECT_EQ(Format("%td %jd %qd %s", ptrdiff_t(-3), intmax_t(-4), -5LL, "end"), "-3 -4 -5 end");
+  EXPECT_EQ(Format("%e %G %F %a %s", 1.5, 2.5, 3.5, 4.5, "end"), "1.5 2.5 3.500000 4.5 end");
+  int count = 7;
+  EXPECT_EQ(Format("%Lf%n %Cs", 1.5L, &count, 'x'), "1.500000 xs");
+  EXPECT_EQ(count, 7);
+}
+
 TEST(Format, UnknownConversionsPrintNothingAndTakeNothing) {
-  EXPECT_EQ(Format("% d%d", 5), "d5");
-  EXPECT_EQ(Format("<%e%E%G%j%q%n>%d", 5), "<>5");
+  EXPECT_EQ(Format("<%y%!%k>%d", 5), "<>5");
   EXPECT_EQ(Format("100%"), "100");
   EXPECT_EQ(Format("%5"), "");
   EXPECT_EQ(Format(""), "");

@@ -330,7 +330,8 @@ bool VYR_PutAudioStreamPlanarData(VYR_AudioStream *stream, const void *const *ch
   if (num_channels < 0) num_channels = spec.channels;
   const int64_t size = int64_t(num_samples) * VYR_AUDIO_FRAMESIZE(spec);
   if (size > INT_MAX) return VYR_SetError("Too much audio data for one call");
-  if (spec.channels == 1 && num_channels) return VYR_PutAudioStreamData(stream, channel_buffers[0], int(size));
+  if (spec.channels == 1 && num_channels && *channel_buffers)
+    return VYR_PutAudioStreamData(stream, channel_buffers[0], int(size));
 
   alignas(4) uint8_t local[1024];
   OwnedMemory<uint8_t> allocated;

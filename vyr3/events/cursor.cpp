@@ -13,6 +13,7 @@
 #include "base/owner.h"
 #include "base/surface.h"
 #include "mouse_p.h"
+#include "video/video_p.h"
 
 static constexpr char kHotSpotX[] = "VYR.surface.hotspot.x", kHotSpotY[] = "VYR.surface.hotspot.y";
 
@@ -118,13 +119,8 @@ VYR_Cursor *VYR_CreateCursor(const uint8_t *data, const uint8_t *mask, int w, in
 VYR_Cursor *VYR_CreateSystemCursor(VYR_SystemCursor id) {
   const VYR_Mouse *mouse = VYR_GetMouse();
   if (mouse->create_system_cursor) return Enlist(mouse->create_system_cursor(id));
+  if (!VYR_GetVideoDevice()) return VideoNotStarted(), nullptr;
   return VYR_SetError("CreateSystemCursor is not currently supported"), nullptr;
-}
-
-VYR_SystemCursor VYR_GetDefaultSystemCursor() {
-  const char *value = VYR_GetHint("VYR_MOUSE_DEFAULT_SYSTEM_CURSOR");
-  int id = value ? VYR_StringToInt(value) : 0;
-  return id >= 0 && id <= VYR_SYSTEM_CURSOR_W_RESIZE ? VYR_SystemCursor(id) : VYR_SYSTEM_CURSOR_DEFAULT;
 }
 
 // Animated ones.

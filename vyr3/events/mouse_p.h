@@ -109,4 +109,3 @@ void VYR_RedrawCursor();
 void VYR_UpdateCursorAnimation();
 int64_t TimeToNextCursorFrame();  // in nanoseconds; below 0: there is none
 void VYR_DestroyAllCursors();
-VYR_SystemCursor VYR_GetDefaultSystemCursor();

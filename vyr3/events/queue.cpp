@@ -149,10 +149,12 @@ static VYR_EventQueueEntry *FindLocked(VYR_EventQueueEntry *from, uint32_t min_t
   return from;
 }
 
+static bool IsActiveLocked() { return queue->active || VYR_SetError("The event system has been shut down"); }
+
 // The number added, or -1.
 static int AddEvents(const VYR_Event *events, int count) {
   SemaphoreLock lock(&queue->lock, kEventQueueLock);
-  if (!queue->active) return -1;
+  if (!IsActiveLocked()) return -1;
   int added = 0;
   for (int i = 0; i < count; ++i) added += AddLocked(events[i]);
   return added;
@@ -169,10 +171,7 @@ static int AddAndLogEvent(const VYR_Event *event) {
 }
 
 static int AddEventsAndWake(const VYR_Event *events, int count) {
-  if (!events) {
-    if (queue->active) InvalidParameter("events");
-    return -1;
-  }
+  if (!events) return InvalidParameter("events"), -1;
   int added = 0;
   if (!queue->logging) {
     added = AddEvents(events, count);
@@ -188,10 +187,7 @@ static int AddEventsAndWake(const VYR_Event *events, int count) {
 
 static int CopyEvents(VYR_Event *events, int count, bool take, uint32_t min_type, uint32_t max_type) {
   SemaphoreLock lock(&queue->lock, kEventQueueLock);
-  if (!queue->active) {
-    if (take) VYR_SetError("The event system has been shut down");
-    return -1;
-  }
+  if (!IsActiveLocked()) return -1;
   int found = 0;
   VYR_EventQueueEntry *next;
   for (auto *entry = FindLocked(queue->all.first, min_type, max_type); entry && (!events || found < count);
@@ -213,10 +209,7 @@ int VYR_PeepEvents(VYR_Event *events, int numevents, VYR_EventAction action, uin
 
 NextEvent TakeNextEvent(VYR_Event *event, bool stop_at_sentinel) {
   SemaphoreLock lock(&queue->lock, kEventQueueLock);
-  if (!queue->active) {
-    VYR_SetError("The event system has been shut down");
-    return kQueueStopped;
-  }
+  if (!IsActiveLocked()) return kQueueStopped;
   VYR_EventQueueEntry *next;
   for (auto *entry = FindLocked(queue->all.first, 0, VYR_EVENT_LAST); entry; entry = next) {
     next = FindLocked(entry->Next(), 0, VYR_EVENT_LAST);
@@ -330,6 +323,7 @@ bool VYR_GetEventFilter(VYR_EventFilter *filter, void **userdata) {
 }
 
 bool VYR_AddEventWatch(VYR_EventFilter callback, void *userdata) {
+  if (!callback) return InvalidParameter("filter");
   return VYR_AddEventWatchToList(&queue->watchers, callback, userdata);
 }
 void VYR_RemoveEventWatch(VYR_EventFilter callback, void *userdata) {

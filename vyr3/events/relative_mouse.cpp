@@ -92,12 +92,13 @@ void VYR_PerformWarpMouseInWindow(VYR_Window *window, bool ignore_relative_mode,
 
 bool VYR_WarpMouseGlobal(float x, float y) {
   const VYR_Mouse *mouse = VYR_GetMouse();
-  return mouse->warp_mouse_global ? mouse->warp_mouse_global(x, y) : NotSupported();
+  if (mouse->warp_mouse_global) return mouse->warp_mouse_global(x, y);
+  return VYR_GetVideoDevice() ? NotSupported() : VideoNotStarted();
 }
 
 bool VYR_CaptureMouse(bool enabled) {
   VYR_Mouse *mouse = VYR_GetMouse();
-  if (!mouse->capture_mouse) return NotSupported();
+  if (!mouse->capture_mouse) return VYR_GetVideoDevice() ? NotSupported() : VideoNotStarted();
   if (enabled && !VYR_GetKeyboardFocus()) return VYR_SetError("No window has focus");
   mouse->capture_requested = enabled;
   return VYR_UpdateMouseCapture(false);

@@ -21,7 +21,8 @@ enum LetterCase : uint32_t { kKeepCase, kLowerCase, kUpperCase };
 
 // One conversion.
 struct VYR_FormatSpec {
-  bool left = false, plus = false, alternate = false, zero = false;
+  bool left = false, alternate = false, zero = false;
+  char plus = 0;  // what stands before numbers that aren't negative
   LetterCase letter_case = kKeepCase;
   int32_t width = 0;
   uint32_t radix = 10;
@@ -118,7 +119,7 @@ void PrintSigned(Output &output, const VYR_FormatSpec &spec, Int value) {
   if (value < 0)
     PrintUnsigned(output, spec, Unsigned(0 - Unsigned(value)), '-');
   else
-    PrintUnsigned(output, spec, Unsigned(value), spec.plus ? '+' : char(0));
+    PrintUnsigned(output, spec, Unsigned(value), spec.plus);
 }
 
 // The digits of a whole number of 2^64 or more, before end.
@@ -199,7 +200,7 @@ class FloatText {
 };
 
 void VYR_PrintFloat(Output &output, VYR_FormatSpec spec, double value, bool trimmed) {
-  char sign = std::signbit(value) ? '-' : spec.plus ? '+' : char(0);
+  char sign = std::signbit(value) ? '-' : spec.plus;
   if (!std::isfinite(value)) {
     spec.zero = false;
     return PutField(output, spec, sign, 0, std::isnan(value) ? "nan" : "inf", 3);
@@ -226,7 +227,7 @@ struct Arguments {
   va_list list;
 };
 
-enum class Size { Int, Long, LongLong, Size };
+enum class Size { Int, Long, LongLong, Size, LongDouble };
 
 template <class Int>
 void PrintInteger(Output &output, const VYR_FormatSpec &spec, Int value, bool is_signed) {
@@ -244,6 +245,7 @@ void PrintIntegerArgument(Output &output, VYR_FormatSpec &spec, Size size, Argum
     case Size::Long:
       return PrintInteger(output, spec, va_arg(arguments.list, unsigned long), is_signed);
     case Size::LongLong:
+    case Size::LongDouble:
       return PrintInteger(output, spec, va_arg(arguments.list, unsigned long long), is_signed);
     case Size::Size:
       return PrintInteger(output, spec, uint64_t(va_arg(arguments.list, size_t)), is_signed);
@@ -276,7 +278,12 @@ const char *ReadFlags(const char *format, VYR_FormatSpec &spec) {
         spec.left = true;
         break;
       case '+':
-        spec.plus = true;
+        spec.plus = '+';
+        break;
+      case ' ':
+        if (!spec.plus) spec.plus = ' ';
+        break;
+      case '\'':
         break;
       case '#':
         spec.alternate = true;
@@ -296,6 +303,16 @@ const char *ReadSize(const char *format, Size &size) {
       case 'l':
         size = size == Size::Int ? Size::Long : Size::LongLong;
         break;
+      case 'j':
+      case 'q':
+        size = Size::LongLong;
+        break;
+      case 't':
+        size = sizeof(ptrdiff_t) == sizeof(int) ? Size::Int : Size::LongLong;
+        break;
+      case 'L':
+        size = Size::LongDouble;
+        break;
       case 'z':
         size = Size::Size;
         break;
@@ -307,7 +324,12 @@ const char *ReadSize(const char *format, Size &size) {
     }
 }
 
-// The conversion after a %; returns the place behind it. Those that are unknown take no argument.
+double FloatArgument(Size size, Arguments &arguments) {
+  return size == Size::LongDouble ? double(va_arg(arguments.list, long double)) : va_arg(arguments.list, double);
+}
+
+// The conversion after a %; returns the place behind it. All that compilers accept take their argument, or the next one
+// would be read as something else.
 const char *Convert(Output &output, const char *format, Arguments &arguments) {
   VYR_FormatSpec spec;
   Size size = Size::Int;
@@ -337,10 +359,19 @@ const char *Convert(Output &output, const char *format, Arguments &arguments) {
       PrintIntegerArgument(output, spec, size, arguments, false);
       break;
     case 'f':
-      VYR_PrintFloat(output, spec, va_arg(arguments.list, double), false);
+    case 'F':
+      VYR_PrintFloat(output, spec, FloatArgument(size, arguments), false);
       break;
     case 'g':
-      VYR_PrintFloat(output, spec, va_arg(arguments.list, double), true);
+    case 'G':
+    case 'e':
+    case 'E':
+    case 'a':
+    case 'A':
+      VYR_PrintFloat(output, spec, FloatArgument(size, arguments), true);
+      break;
+    case 'n':
+      va_arg(arguments.list, void *);  // nothing is stored
       break;
     case 's':
       spec.zero = false;
@@ -354,6 +385,7 @@ const char *Convert(Output &output, const char *format, Arguments &arguments) {
       VYR_PrintWideString(output, spec, va_arg(arguments.list, const wchar_t *));
       break;
     case 'c':
+    case 'C':
       output.Put(char(va_arg(arguments.list, int)));
       break;
     case 'p':

@@ -8,9 +8,10 @@
 
 namespace {
 
-enum class Size { Char, Short, Int, Long, LongLong, Size };
+enum class Size { Char, Short, Int, Long, LongLong, Size, LongDouble };
 
-// One conversion. Its argument is taken even when it finds nothing, or the next one would write there.
+// One conversion. Its argument is taken even when it finds nothing, or the next one would write there: so all that
+// compilers accept are known, but %S and %C store nothing.
 struct Conversion {
   void *to = nullptr;  // null when nothing is to be stored
   size_t width = 0;    // 0: no limit
@@ -55,7 +56,8 @@ class Scanner {
     format = ReadModifiers(stored ? format : format + 1, conversion);
     if (!*format) return format;
     if (*format != 'c') SkipSpace();
-    if (*format == 'n' || (stored && strchr("diuoxXpfsc[", *format))) conversion.to = va_arg(arguments_, void *);
+    if (*format == 'n' || (stored && strchr("diuoxXpfFeEgGaAscSC[", *format)))
+      conversion.to = va_arg(arguments_, void *);
     switch (*format) {
       case 'd':
         ScanSigned(conversion, 10);
@@ -77,6 +79,13 @@ class Scanner {
         ScanPointer(conversion);
         break;
       case 'f':
+      case 'F':
+      case 'e':
+      case 'E':
+      case 'g':
+      case 'G':
+      case 'a':
+      case 'A':
         ScanFloat(conversion);
         break;
       case 's':
@@ -112,6 +121,14 @@ class Scanner {
         case 'l':
           conversion.size = conversion.size < Size::Long ? Size::Long : Size::LongLong;
           break;
+        case 'j':
+        case 'q':
+          conversion.size = Size::LongLong;
+          break;
+        case 'L':
+          conversion.size = Size::LongDouble;
+          break;
+        case 't':
         case 'z':
           conversion.size = Size::Size;
           break;
@@ -136,6 +153,7 @@ class Scanner {
       case Size::Long:
         return conversion.Store((unsigned long)(value));
       case Size::LongLong:
+      case Size::LongDouble:
         return conversion.Store((unsigned long long)(value));
       case Size::Size:
         return conversion.Store(size_t(value));
@@ -199,7 +217,9 @@ class Scanner {
     text_ = p;
     if (!conversion.to) return;
     if (negative) value = -value;
-    if (conversion.size == Size::Long)
+    if (conversion.size == Size::LongDouble)
+      conversion.Store((long double)(value));
+    else if (conversion.size == Size::Long)
       conversion.Store(value);
     else
       conversion.Store(float(value));
