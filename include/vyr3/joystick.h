@@ -186,7 +186,7 @@ VYR_JoystickID VYR_AttachVirtualJoystick(const VYR_VirtualJoystickDesc *desc);
 bool VYR_DetachVirtualJoystick(VYR_JoystickID id);
 bool VYR_IsJoystickVirtual(VYR_JoystickID id);
 
-/* What it reports at the next update. False with an error. */
+/* What it reports at the next update. Axes begin and rest at 0, a gamepad's triggers at -32768. False with an error. */
 bool VYR_SetJoystickVirtualAxis(VYR_Joystick *joystick, int axis, int16_t value);
 bool VYR_SetJoystickVirtualBall(VYR_Joystick *joystick, int ball, int16_t xrel, int16_t yrel);
 bool VYR_SetJoystickVirtualButton(VYR_Joystick *joystick, int button, bool down);

@@ -8,8 +8,10 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdio>
 #include <cstring>
 #include <map>
+#include <set>
 
 #include "platform/exec/inside.h"
 #include "pads.h"
@@ -31,8 +33,10 @@ struct Axis {
 
 class KernelPad : public Pad {
  public:
-  explicit KernelPad(int file) : file_(file) {}
+  KernelPad(int number, int file) : number(number), file_(file) {}
   ~KernelPad() override { close(file_); }
+
+  const int number;  // of its event device
 
   bool Describe();
   void Refresh() override;
@@ -143,37 +147,43 @@ bool KernelPad::Rumble(const PadPart &motor, double strength, int milliseconds) 
 }
 
 std::mutex pads_lock;
-auto &known = *new std::map<std::string, std::shared_ptr<KernelPad>>;  // by their files; guarded by pads_lock
-}  // namespace
+auto &known = *new std::vector<std::shared_ptr<KernelPad>>;  // in the order in which they came; guarded by pads_lock
 
-// A device keeps its record for as long as it is plugged, so that its sensors stay the same.
-Pads FindKernelPads() {
-  std::lock_guard guard(pads_lock);
-  std::map<std::string, std::shared_ptr<KernelPad>> found;
+std::set<int> FindEventDevices() {
+  std::set<int> numbers;
   DIR *folder = opendir(kFolder);
   while (dirent *entry = folder ? readdir(folder) : nullptr) {
-    if (strncmp(entry->d_name, "event", 5)) continue;
-    std::string path = std::string(kFolder) + "/" + entry->d_name;
-    auto old = known.find(path);
-    if (old != known.end()) {
-      std::lock_guard pad(old->second->lock);
-      old->second->Refresh();
-      if (old->second->plugged) {
-        found[path] = old->second;
-        continue;
-      }
-    }
-    int file = open(path.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
-    if (file < 0) file = open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
-    if (file < 0) continue;
-    auto pad = std::make_shared<KernelPad>(file);
-    if (pad->Describe()) found[path] = pad;
+    int number;
+    if (sscanf(entry->d_name, "event%d", &number) == 1) numbers.insert(number);
   }
   if (folder) closedir(folder);
-  known = found;
-  Pads pads;
-  for (auto &[path, pad] : known) pads.push_back(pad);
-  return pads;
+  return numbers;
+}
+
+std::shared_ptr<KernelPad> OpenPad(int number) {
+  std::string path = std::string(kFolder) + "/event" + std::to_string(number);
+  int file = open(path.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
+  if (file < 0) file = open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
+  if (file < 0) return nullptr;
+  auto pad = std::make_shared<KernelPad>(number, file);
+  return pad->Describe() ? pad : nullptr;
+}
+}  // namespace
+
+// A device keeps its record and its place for as long as it is plugged; its number may soon be another's.
+Pads FindKernelPads() {
+  std::lock_guard guard(pads_lock);
+  std::set<int> numbers = FindEventDevices();
+  auto gone = [&numbers](const std::shared_ptr<KernelPad> &pad) {
+    std::lock_guard guard(pad->lock);
+    pad->Refresh();
+    return !pad->plugged || !numbers.erase(pad->number);
+  };
+  known.erase(std::remove_if(known.begin(), known.end(), gone), known.end());
+  for (int number : numbers) {
+    if (auto pad = OpenPad(number)) known.push_back(pad);
+  }
+  return Pads(known.begin(), known.end());
 }
 
 // New files come first, and the right to open them a moment later.

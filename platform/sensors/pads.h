@@ -10,6 +10,14 @@
 
 inline namespace morphos {
 
+class Pad;
+
+// A battery, a game device, or one of its parts.
+struct Sensor : Battery {
+  std::shared_ptr<Pad> pad;
+  int part = -1;
+};
+
 struct PadPart {
   SensorType type;
   double values[4] = {};  // a stick and a hat have x and y
@@ -26,12 +34,13 @@ class Pad {
 
   std::mutex lock;  // guards what follows, and the parts' values
   bool plugged = true;
-  virtual void Refresh() {}  // brings the values up to date
+  std::weak_ptr<Sensor> sensor;  // the same in all lists, so that equal devices can be told apart
+  virtual void Refresh() {}      // brings the values up to date
   virtual bool Rumble(const PadPart &motor, double strength, int milliseconds) = 0;
 };
 using Pads = std::vector<std::shared_ptr<Pad>>;
 
-// The machine's, from the kernel's event devices.
+// The machine's, from the kernel's event devices, in the order in which they came.
 Pads FindKernelPads();
 // Calls back whenever they may have changed, on a thread of its own.
 void WatchKernelPads(void (*changed)());

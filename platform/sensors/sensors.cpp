@@ -17,13 +17,17 @@
 
 inline namespace morphos {
 
-// A battery, a game device, or one of its parts.
-struct Sensor : Battery {
-  std::shared_ptr<Pad> pad;
-  int part = -1;
-};
 struct SensorList {
-  std::vector<Sensor> sensors;
+  std::vector<std::shared_ptr<Sensor>> sensors;
+
+  void Add(const Sensor &sensor) { sensors.push_back(std::make_shared<Sensor>(sensor)); }
+  void AddPad(const std::shared_ptr<Pad> &pad) {
+    std::lock_guard guard(pad->lock);
+    if (!pad->plugged) return;
+    auto sensor = pad->sensor.lock();
+    if (!sensor) pad->sensor = sensor = std::make_shared<Sensor>(Sensor{{}, pad});
+    sensors.push_back(sensor);
+  }
 };
 
 namespace {
@@ -116,24 +120,21 @@ SensorList *ObtainSensorsList(const TagItem *filter) {
   if (Fails("ObtainSensorsList")) return nullptr;
   auto *list = new SensorList;
   if (auto *parent = reinterpret_cast<Sensor *>(ValueOf(filter, SENSORS_Parent))) {
-    for (int i = 0; parent->pad && i < int(parent->pad->parts.size()); ++i)
-      list->sensors.push_back({{}, parent->pad, i});
+    for (int i = 0; parent->pad && i < int(parent->pad->parts.size()); ++i) list->Add({{}, parent->pad, i});
   } else if (ValueOf(filter, SENSORS_HIDClass) == SENSORS_ClassGame) {
-    for (auto &pad : FindPads()) {
-      std::lock_guard guard(pad->lock);
-      if (pad->plugged) list->sensors.push_back({{}, pad});
-    }
+    for (auto &pad : FindPads()) list->AddPad(pad);
   } else if (ValueOf(filter, SENSORS_Class, SENSORS_ClassPower) == SENSORS_ClassPower) {
     std::lock_guard guard(lock);
-    list->sensors = answer ? *answer : ReadBatteries();
+    for (const Sensor &battery : answer ? *answer : ReadBatteries()) list->Add(battery);
   }
   return list;
 }
 
 Sensor *NextSensor(Sensor *previous, SensorList *list, const TagItem *) {
   if (!list) return nullptr;
-  Sensor *next = previous ? previous + 1 : list->sensors.data();
-  return next == list->sensors.data() + list->sensors.size() ? nullptr : next;
+  auto next = list->sensors.begin(), end = list->sensors.end();
+  if (previous) next = std::find_if(next, end, [=](auto &sensor) { return sensor.get() == previous; }) + 1;
+  return next == end ? nullptr : next->get();
 }
 
 static bool ReadBatteryAttr(const Battery &battery, uint32_t tag, int32_t *value) {

@@ -88,11 +88,16 @@ class Joystick : public testing::Test {
     ASSERT_EQ(VYR_AddGamepadMapping(kPadMapping), 1) << VYR_GetError();
     TakeEvents();
   }
-  static VYR_JoystickID Only() {
+  static std::vector<VYR_JoystickID> All() {
     int count = 0;
-    VYR_JoystickID *ids = VYR_GetJoysticks(&count), id = count == 1 ? ids[0] : 0;
+    VYR_JoystickID *ids = VYR_GetJoysticks(&count);
+    std::vector<VYR_JoystickID> all(ids, ids + count);
     VYR_FreeMemory(ids);
-    return id;
+    return all;
+  }
+  static VYR_JoystickID Only() {
+    auto all = All();
+    return all.size() == 1 ? all[0] : 0;
   }
 };
 
@@ -128,12 +133,31 @@ TEST_F(Joystick, APadIsPluggedUsedAndPulledOut) {
   UnplugPad(pad);
   EXPECT_EQ(TakeEvents(), (Strings{"axis 1 0", "up 1", "up 14", "removed", "joystick removed"}));
   EXPECT_FALSE(VYR_GamepadConnected(gamepad));
+  EXPECT_FALSE(VYR_RumbleGamepad(gamepad, 1, 1, 100));
+  EXPECT_STREQ(VYR_GetError(), "Rumble failed, device disconnected");
   EXPECT_EQ(VYR_GetGamepadAxis(gamepad, VYR_GAMEPAD_AXIS_LEFTY), 0);
   EXPECT_STREQ(VYR_GetJoystickNameForID(id), "Test Pad");
 
   PlugPad(kPad);  // comes back while the old one is still open
   EXPECT_EQ(TakeEvents(), (Strings{"joystick added", "added"}));
   EXPECT_NE(Only(), id);
+  VYR_CloseGamepad(gamepad);
+}
+
+// What it told first on its way was once taken for where it rests.
+TEST_F(Joystick, ATriggerMayStopHalfWay) {
+  Start();
+  int pad = PlugPad(kPad);
+  UsePad(pad, kTrigger, -1);
+  VYR_PumpEvents();
+  VYR_Gamepad *gamepad = VYR_OpenGamepad(Only());
+  ASSERT_TRUE(gamepad) << VYR_GetError();
+  TakeEvents();
+  UsePad(pad, kTrigger, 0);
+  EXPECT_EQ(TakeEvents(), (Strings{"axis 4 0", "axis 4 16383"}));
+  UnplugPad(pad);
+  EXPECT_EQ(TakeEvents(), (Strings{"axis 4 0", "removed", "joystick removed"}));
+  EXPECT_EQ(VYR_GetGamepadAxis(gamepad, VYR_GAMEPAD_AXIS_LEFT_TRIGGER), 0);
   VYR_CloseGamepad(gamepad);
 }
 
@@ -150,23 +174,50 @@ TEST_F(Joystick, DevicesKeepTheirIds) {
   int pads[5];
   for (int i = 0; i < 5; ++i) pads[i] = PlugPad({"Stick", 1, 1, std::to_string(i).c_str(), "ab"});
   VYR_PumpEvents();
-  auto ids = [] {
-    int count;
-    VYR_JoystickID *list = VYR_GetJoysticks(&count);
-    std::vector<VYR_JoystickID> all(list, list + count);
-    VYR_FreeMemory(list);
-    return all;
-  };
-  auto before = ids();
+  auto before = All();
   ASSERT_EQ(before.size(), 4u);
   UnplugPad(pads[1]);
   VYR_PumpEvents();
-  auto after = ids();
+  auto after = All();
   ASSERT_EQ(after.size(), 4u);
   EXPECT_EQ(after[0], before[0]);
   EXPECT_EQ(after[1], before[2]);
   EXPECT_EQ(after[2], before[3]);
   EXPECT_GT(after[3], before[3]);
+}
+
+// Pulling out one of two equal pads once silenced the other, and gave both to one player when it came back.
+TEST_F(Joystick, EqualPadsStayApart) {
+  Start();
+  for (bool at_once : {false, true}) {
+    for (int pulled : {0, 1}) {
+      SCOPED_TRACE(testing::Message() << "pad " << pulled << (at_once ? ", back at once" : ""));
+      int pads[] = {PlugPad(kPad), PlugPad(kPad)};
+      VYR_PumpEvents();
+      auto ids = All();
+      ASSERT_EQ(ids.size(), 2u);
+      VYR_Gamepad *gone = VYR_OpenGamepad(ids[size_t(pulled)]), *stays = VYR_OpenGamepad(ids[size_t(!pulled)]);
+      UnplugPad(pads[pulled]);
+      if (!at_once) VYR_PumpEvents();
+      pads[pulled] = PlugPad(kPad);
+      VYR_PumpEvents();
+      EXPECT_FALSE(VYR_GamepadConnected(gone));
+      EXPECT_TRUE(VYR_GamepadConnected(stays));
+      ASSERT_EQ(All().size(), 2u);
+      VYR_Gamepad *back = VYR_OpenGamepad(All()[1]);
+      EXPECT_NE(back, stays);
+      UsePad(pads[!pulled], 0, 1);
+      UsePad(pads[pulled], 1, 1);
+      VYR_PumpEvents();
+      for (VYR_GamepadButton button : {VYR_GAMEPAD_BUTTON_SOUTH, VYR_GAMEPAD_BUTTON_EAST}) {
+        EXPECT_EQ(VYR_GetGamepadButton(stays, button), button == VYR_GAMEPAD_BUTTON_SOUTH);
+        EXPECT_EQ(VYR_GetGamepadButton(back, button), button == VYR_GAMEPAD_BUTTON_EAST);
+      }
+      for (VYR_Gamepad *gamepad : {gone, stays, back}) VYR_CloseGamepad(gamepad);
+      for (int pad : pads) UnplugPad(pad);
+      VYR_PumpEvents();
+    }
+  }
 }
 
 TEST_F(Joystick, MappingsBindEveryWay) {
@@ -189,6 +240,8 @@ TEST_F(Joystick, MappingsBindEveryWay) {
       {"a:b0,b:b1,x:b5,y:b6,hint:VYR_GAMECONTROLLER_USE_BUTTON_LABELS:=1", 0, 1, 0, {"down 1"}},
       {"a:b0,an_element_of_21_chars:b1,b:b0", 0, 1, 0, {"down 0"}},
       {"nothing:b0,a:c0,b:b", 0, 1, 0, {}},
+      // Numbers that once wrapped, and led out of the joystick's memory.
+      {"lefttrigger:a4294967295,a:b3000000000,b:h0.99999999999,x:b0", 0, 1, 0, {"down 2"}},
   };
   Start();
   int pad = PlugPad(kPad);
@@ -261,6 +314,19 @@ TEST_F(Joystick, TheDatabaseChoosesAndFollows) {
   EXPECT_EQ(count, 2);
   EXPECT_EQ(std::string(all[0]), guid + ",One,a:b0,platform:MorphOS,");
   VYR_FreeMemory(all);
+}
+
+TEST_F(Joystick, ADefaultServesDevicesThatAreThere) {
+  Start();
+  PlugPad({"Unknown", 5, 6, "", "bb"});
+  EXPECT_EQ(TakeEvents(), Strings{"joystick added"});
+  VYR_JoystickID id = Only();
+  EXPECT_FALSE(VYR_IsGamepad(id));
+  EXPECT_EQ(VYR_AddGamepadMapping("default,*,a:b0,"), 1);
+  EXPECT_EQ(TakeEvents(), Strings{"added"});
+  EXPECT_TRUE(VYR_IsGamepad(id));
+  EXPECT_EQ(VYR_AddGamepadMapping("default,*,a:b1,"), 0);
+  EXPECT_EQ(TakeEvents(), Strings{"remapped"});
 }
 
 // Damaged and long files of mappings: whatever is left of them.
@@ -344,8 +410,14 @@ TEST_F(Joystick, PlayersHaveNumbers) {
 struct Player {
   VYR_Joystick *joystick = nullptr;
   int rumble = 0, cleanups = 0;
-  std::function<void()> update;
+  std::function<void()> update, asked;  // the second for all that is wanted of the device
 };
+
+bool Ask(void *data) {
+  auto *player = static_cast<Player *>(data);
+  if (player->asked) player->asked();
+  return true;
+}
 
 VYR_VirtualJoystickDesc Describe(Player *player) {
   VYR_VirtualJoystickDesc desc;
@@ -358,10 +430,13 @@ VYR_VirtualJoystickDesc Describe(Player *player) {
     auto *player = static_cast<Player *>(data);
     if (player->update) player->update();
   };
-  desc.Rumble = [](void *data, uint16_t low, uint16_t) {
+  desc.Rumble = desc.RumbleTriggers = [](void *data, uint16_t low, uint16_t) {
     static_cast<Player *>(data)->rumble = low;
-    return true;
+    return Ask(data);
   };
+  desc.SetLED = [](void *data, uint8_t, uint8_t, uint8_t) { return Ask(data); };
+  desc.SendEffect = [](void *data, const void *, int) { return Ask(data); };
+  desc.SetSensorsEnabled = [](void *data, bool) { return Ask(data); };
   desc.Cleanup = [](void *data) { ++static_cast<Player *>(data)->cleanups; };
   return desc;
 }
@@ -407,8 +482,18 @@ TEST_F(Joystick, AVirtualPadIsAGamepad) {
   for (int i = 0; i < 100 && events.empty(); ++i) VYR_Delay(10), events = TakeEvents();
   EXPECT_EQ(events, Strings{"up 5"});
 
+  // No time at all stops it, and so does its end.
   EXPECT_TRUE(VYR_RumbleGamepad(gamepad, 9, 0, 1000));
   EXPECT_EQ(player.rumble, 9);
+  EXPECT_TRUE(VYR_RumbleGamepad(gamepad, 9, 0, 0));
+  EXPECT_EQ(player.rumble, 0);
+  EXPECT_TRUE(VYR_RumbleGamepad(gamepad, 9, 0, 1000));
+  VYR_CloseGamepad(gamepad);
+  EXPECT_EQ(player.rumble, 0);
+  gamepad = VYR_OpenGamepad(id);
+  joystick = VYR_GetGamepadJoystick(gamepad);
+  VYR_SetJoystickVirtualTouchpad(joystick, 0, 1, true, 0.5f, 2, 1);
+  EXPECT_EQ(TakeEvents(), Strings{"touch 1"});
   EXPECT_FALSE(VYR_SetJoystickVirtualButton(joystick, 6, true));
   EXPECT_TRUE(VYR_DetachVirtualJoystick(id));
   EXPECT_EQ(player.cleanups, 2);
@@ -416,6 +501,74 @@ TEST_F(Joystick, AVirtualPadIsAGamepad) {
   EXPECT_FALSE(VYR_RumbleGamepad(gamepad, 8, 0, 1000));
   EXPECT_STREQ(VYR_GetError(), "Rumble failed, device disconnected");
   VYR_CloseGamepad(gamepad);
+}
+
+// Once the first movement counted as its rest, so that an unplugged pad held its trigger.
+TEST_F(Joystick, AVirtualPadRestsWhereItBegan) {
+  Start();
+  Player player;
+  VYR_VirtualJoystickDesc desc = Describe(&player);
+  VYR_JoystickID id = VYR_AttachVirtualJoystick(&desc);
+  VYR_Gamepad *gamepad = VYR_OpenGamepad(id);
+  ASSERT_TRUE(gamepad) << VYR_GetError();
+  TakeEvents();
+  VYR_SetJoystickVirtualAxis(VYR_GetGamepadJoystick(gamepad), VYR_GAMEPAD_AXIS_LEFTX, 20000);
+  VYR_SetJoystickVirtualAxis(VYR_GetGamepadJoystick(gamepad), VYR_GAMEPAD_AXIS_RIGHT_TRIGGER, 0);
+  EXPECT_EQ(TakeEvents(), (Strings{"axis 0 0", "axis 0 20000", "axis 5 0", "axis 5 16383"}));
+  // A new mapping doesn't let go of a trigger: its user does.
+  EXPECT_TRUE(VYR_SetGamepadMapping(id, "*,*,leftx:a0,righttrigger:a5,"));
+  EXPECT_EQ(VYR_GetGamepadAxis(gamepad, VYR_GAMEPAD_AXIS_RIGHT_TRIGGER), 16383);
+  VYR_SetJoystickVirtualAxis(VYR_GetGamepadJoystick(gamepad), VYR_GAMEPAD_AXIS_RIGHT_TRIGGER, -32768);
+  EXPECT_EQ(TakeEvents(), (Strings{"remapped", "axis 5 0"}));
+  VYR_SetJoystickVirtualAxis(VYR_GetGamepadJoystick(gamepad), VYR_GAMEPAD_AXIS_RIGHT_TRIGGER, 0);
+  EXPECT_EQ(TakeEvents(), Strings{"axis 5 16383"});
+  VYR_DetachVirtualJoystick(id);
+  EXPECT_EQ(TakeEvents(), (Strings{"axis 0 0", "axis 5 0", "removed", "joystick removed"}));
+  EXPECT_EQ(VYR_GetGamepadAxis(gamepad, VYR_GAMEPAD_AXIS_RIGHT_TRIGGER), 0);
+  VYR_CloseGamepad(gamepad);
+}
+
+// It once went on with what it had freed.
+TEST_F(Joystick, APadMayCloseWhenAskedForSomething) {
+  Start();
+  Player player;
+  VYR_VirtualJoystickDesc desc = Describe(&player);
+  VYR_VirtualJoystickSensorDesc sensor = {VYR_SENSOR_GYROSCOPE, 100};
+  desc.nsensors = 1;
+  desc.sensors = &sensor;
+  VYR_JoystickID id = VYR_AttachVirtualJoystick(&desc);
+  bool (*const wishes[])(VYR_Gamepad *) = {
+      [](VYR_Gamepad *gamepad) { return VYR_RumbleGamepad(gamepad, 1, 1, 100); },
+      [](VYR_Gamepad *gamepad) { return VYR_RumbleGamepadTriggers(gamepad, 1, 1, 100); },
+      [](VYR_Gamepad *gamepad) { return VYR_SetGamepadLED(gamepad, 1, 2, 3); },
+      [](VYR_Gamepad *gamepad) { return VYR_SendGamepadEffect(gamepad, "?", 1); },
+      [](VYR_Gamepad *gamepad) { return VYR_SetGamepadSensorEnabled(gamepad, VYR_SENSOR_GYROSCOPE, true); },
+  };
+  for (auto wish : wishes) {
+    player.update = [] { VYR_ReloadGamepadMappings(); };  // while it opens
+    VYR_Gamepad *gamepad = VYR_OpenGamepad(id);
+    ASSERT_TRUE(gamepad) << VYR_GetError();
+    player.asked = [&] {
+      player.asked = nullptr;
+      VYR_CloseGamepad(gamepad);
+    };
+    EXPECT_TRUE(wish(gamepad));
+    EXPECT_FALSE(VYR_GetJoystickFromID(id));
+  }
+  VYR_DetachVirtualJoystick(id);
+}
+
+// An answer for an id was once kept for the device that got it later.
+TEST_F(Joystick, NobodyKnowsDevicesBeforeTheyCome) {
+  Start();
+  Player player;
+  VYR_VirtualJoystickDesc desc = Describe(&player);
+  VYR_JoystickID id = VYR_AttachVirtualJoystick(&desc);
+  for (VYR_JoystickID next = id + 1; next < id + 20; ++next) EXPECT_FALSE(VYR_IsGamepad(next));
+  VYR_DetachVirtualJoystick(id);
+  id = VYR_AttachVirtualJoystick(&desc);
+  EXPECT_TRUE(VYR_IsGamepad(id));
+  VYR_DetachVirtualJoystick(id);
 }
 
 TEST_F(Joystick, RefusesMoreThanEventsCanNumber) {
@@ -506,7 +659,7 @@ TEST_F(Joystick, LackOfMemory) {
   PlugPad(kPad);
   SweepAllocations([] {
     if (!VYR_Init(VYR_INIT_GAMEPAD)) return false;
-    if (VYR_AddGamepadMapping(kPadMapping) != 1) return false;
+    if (VYR_AddGamepadMapping(kPadMapping) != 1 || VYR_AddGamepadMapping(kPadMapping) != 0) return false;
     VYR_JoystickID id = Only();
     VYR_Gamepad *gamepad = id ? VYR_OpenGamepad(id) : nullptr;
     if (gamepad) VYR_CloseGamepad(gamepad);

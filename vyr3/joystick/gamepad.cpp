@@ -40,6 +40,7 @@ bool VYR_IsGamepad(VYR_JoystickID id) {
   JoystickLock lock;
   const void *known;
   if (state->is_gamepad && VYR_FindInHashTable(state->is_gamepad, HashNumber(id), &known)) return known;
+  if (!IsPlugged(id)) return false;  // it may still come
   bool is_gamepad = VYR_GetMappingForJoystickID(id, true);
   NoteGamepad(id, is_gamepad);
   return is_gamepad;
@@ -128,17 +129,23 @@ static void FreeGamepad(VYR_Gamepad *gamepad) {
   VYR_FreeMemory(gamepad);
 }
 
+static VYR_GamepadMappingEntry *MappingOf(VYR_JoystickID id) {
+  VYR_GamepadMappingEntry *entry = VYR_GetMappingForJoystickID(id, true);
+  if (!entry) VYR_SetError("Couldn't find mapping for device (%u)", id);
+  return entry;
+}
+
 VYR_Gamepad *VYR_OpenGamepad(VYR_JoystickID id) {
   JoystickLock lock;
   if (VYR_Gamepad *open = VYR_GetGamepadFromID(id)) return ++open->ref_count, open;
-  VYR_GamepadMappingEntry *entry = VYR_GetMappingForJoystickID(id, true);
-  if (!entry) return VYR_SetError("Couldn't find mapping for device (%u)", id), nullptr;
+  VYR_GamepadMappingEntry *entry = MappingOf(id);
+  if (!entry) return nullptr;
   auto *gamepad = AllocateRecord<VYR_Gamepad>();
   if (!gamepad) return nullptr;
-  gamepad->joystick = VYR_OpenJoystick(id);
+  gamepad->joystick = VYR_OpenJoystick(id);  // the application's callbacks may change the mappings
   if (!gamepad->joystick || !AllocateArray(&gamepad->last_match, gamepad->joystick->naxes) ||
       !AllocateArray(&gamepad->last_hats, gamepad->joystick->nhats) ||
-      !VYR_SetObjectValid(gamepad, VYR_OBJECT_GAMEPAD, true))
+      !VYR_SetObjectValid(gamepad, VYR_OBJECT_GAMEPAD, true) || !(entry = MappingOf(id)))
     return FreeGamepad(gamepad), nullptr;
   VYR_ParseGamepadMapping(gamepad, entry);
   gamepad->ref_count = 1;
@@ -333,6 +340,7 @@ bool VYR_SetGamepadSensorEnabled(VYR_Gamepad *gamepad, VYR_SensorType type, bool
   if (!sensor) return NotSupported();
   if (sensor->enabled == enabled) return true;
   VYR_Joystick *joystick = gamepad->joystick;
+  JoystickHold hold(joystick);
   if (type == VYR_SENSOR_ACCELEROMETER && joystick->accel_sensor) {
     if (!EnableSystemSensor(joystick->accel_sensor, &joystick->accel, enabled)) return false;
   } else if (type == VYR_SENSOR_GYROSCOPE && joystick->gyro_sensor) {

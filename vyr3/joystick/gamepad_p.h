@@ -13,6 +13,7 @@ struct VYR_GamepadMappingEntry {
   char *name;     // "*": the device's own
   char *body;     // the text behind the name
   uint32_t priority;
+  uint32_t changes;  // counted, so that open gamepads follow
   int users;
   VYR_GamepadMappingEntry *next;  // in the database
 };

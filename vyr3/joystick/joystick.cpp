@@ -50,6 +50,12 @@ bool VYR_GetDriverAndJoystickIndex(VYR_JoystickID id, const VYR_JoystickDriver *
   return VYR_SetError("Joystick %u not found", id);
 }
 
+bool IsPlugged(VYR_JoystickID id) {
+  const VYR_JoystickDriver *driver;
+  int index;
+  return VYR_GetDriverAndJoystickIndex(id, &driver, &index);
+}
+
 bool VYR_HasJoystick() {
   JoystickLock lock;
   return std::any_of(std::begin(kDrivers), std::end(kDrivers), [](auto driver) { return driver->get_count() > 0; });
@@ -219,10 +225,9 @@ void VYR_SendJoystickAdded(VYR_JoystickID id) {
 
 void VYR_SendJoystickRemoved(VYR_JoystickID id) {
   if (VYR_Joystick *joystick = VYR_GetJoystickFromID(id)) {
-    ++joystick->ref_count;  // event watchers may close it
+    JoystickHold hold(joystick);
     VYR_ResetJoystickState(joystick);
     joystick->attached = false;
-    VYR_CloseJoystick(joystick);
   }
   if (VYR_IsGamepad(id)) VYR_SendGamepadRemoved(id);
   PushDeviceEvent(VYR_EVENT_JOYSTICK_REMOVED, id);

@@ -39,11 +39,15 @@ void VYR_AddJoystickSensor(VYR_Joystick *joystick, VYR_SensorType type, float ra
 
 static void RestAt(JoystickAxis &axis, int16_t value) {
   axis.initial_value = axis.value = axis.zero = value;
-  axis.has_initial_value = true;
+  axis.has_initial_value = axis.has_second_value = true;
 }
 
 // Some devices only tell where an axis is when it moves.
 static void RestAxes(VYR_Joystick *joystick) {
+  if (joystick->is_virtual) {
+    for (int i = 0; i < joystick->naxes; ++i) RestAt(joystick->axes[i], RestOfVirtualAxis(joystick, i));
+    return;
+  }
   auto [vendor, product, version, crc] = InfoOf(joystick->guid);
   if (joystick->naxes == 2 || Devices().zero_centered.Has(vendor, product)) {
     for (int i = 0; i < joystick->naxes; ++i) RestAt(joystick->axes[i], 0);
@@ -95,19 +99,27 @@ VYR_Joystick *VYR_OpenJoystick(VYR_JoystickID id) {
   joystick->next = Joysticks().joysticks;
   Joysticks().joysticks = joystick;
   if (!Fill(joystick, index)) return VYR_CloseJoystick(joystick), nullptr;
-  driver->update(joystick);
+  {
+    JoystickHold hold(joystick);
+    driver->update(joystick);
+  }
+  joystick = VYR_GetJoystickFromID(id);
+  if (!joystick) VYR_SetError("Joystick %u not found", id);
   return joystick;
 }
 
 void VYR_CloseJoystick(VYR_Joystick *joystick) {
   JoystickLock lock;
-  if (!CheckJoystick(joystick) || joystick->ref_count > 1) {
-    if (VYR_IsJoystickValid(joystick)) --joystick->ref_count;
-    return;
+  if (!CheckJoystick(joystick)) return;
+  if (joystick->ref_count == 1) {
+    // The callbacks see a joystick that is still open, and may open and close it.
+    constexpr int kMany = 1 << 20;
+    joystick->ref_count += kMany;
+    if (joystick->rumble.expiration) VYR_RumbleJoystick(joystick, 0, 0, 0);
+    if (joystick->trigger_rumble.expiration) VYR_RumbleJoystickTriggers(joystick, 0, 0, 0);
+    joystick->ref_count -= kMany;
   }
-  // Callbacks of what ends here see a joystick that is still open.
-  if (joystick->rumble.expiration) VYR_RumbleJoystick(joystick, 0, 0, 0);
-  if (joystick->trigger_rumble.expiration) VYR_RumbleJoystickTriggers(joystick, 0, 0, 0);
+  if (--joystick->ref_count > 0) return;
   SeparateSensors(joystick);
   joystick->driver->close(joystick);
   joystick->hwdata = nullptr;

@@ -15,14 +15,16 @@ static bool Rumble(VYR_Joystick *joystick, JoystickRumble VYR_Joystick::*kind, O
                    uint16_t second, uint32_t duration_ms) {
   JoystickLock lock;
   if (!CheckJoystick(joystick)) return false;
+  JoystickHold hold(joystick);
   JoystickRumble &rumble = joystick->*kind;
+  if (!duration_ms) first = second = 0;
   if (first != rumble.first || second != rumble.second) {
     if (!(joystick->driver->*operation)(joystick, first, second)) return rumble.resend = 0, false;
     rumble.resend = After(kResendAfter);
   }
   rumble.first = first;
   rumble.second = second;
-  if ((first || second) && duration_ms)
+  if (first || second)
     rumble.expiration = After(std::min<uint64_t>(duration_ms, kLongestRumble));
   else
     rumble.expiration = rumble.resend = 0;
@@ -57,6 +59,7 @@ void KeepRumbling(VYR_Joystick *joystick) {
 bool VYR_SetJoystickLED(VYR_Joystick *joystick, uint8_t red, uint8_t green, uint8_t blue) {
   JoystickLock lock;
   if (!CheckJoystick(joystick)) return false;
+  JoystickHold hold(joystick);
   bool same = red == joystick->led_red && green == joystick->led_green && blue == joystick->led_blue;
   joystick->led_red = red;
   joystick->led_green = green;
@@ -69,5 +72,7 @@ bool VYR_SetJoystickLED(VYR_Joystick *joystick, uint8_t red, uint8_t green, uint
 
 bool VYR_SendJoystickEffect(VYR_Joystick *joystick, const void *data, int size) {
   JoystickLock lock;
-  return CheckJoystick(joystick) && joystick->driver->send_effect(joystick, data, size);
+  if (!CheckJoystick(joystick)) return false;
+  JoystickHold hold(joystick);
+  return joystick->driver->send_effect(joystick, data, size);
 }

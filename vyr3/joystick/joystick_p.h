@@ -148,6 +148,17 @@ class JoystickLockAttempt {
   bool locked_;
 };
 
+// Keeps a joystick open for as long as it lives, since callbacks of the application and event watchers may close it.
+class JoystickHold {
+ public:
+  explicit JoystickHold(VYR_Joystick *joystick) : joystick_(joystick) { ++joystick->ref_count; }
+  ~JoystickHold() { VYR_CloseJoystick(joystick_); }
+  JoystickHold(const JoystickHold &) = delete;
+
+ private:
+  VYR_Joystick *joystick_;
+};
+
 bool VYR_InitJoysticks();
 void VYR_QuitJoysticks();
 void VYR_PumpJoysticks();
@@ -177,7 +188,9 @@ void VYR_AddJoystickSensor(VYR_Joystick *joystick, VYR_SensorType type, float ra
 bool VYR_IsJoystickValid(const VYR_Joystick *joystick);
 bool CheckJoystick(const VYR_Joystick *joystick);  // the same, with an error
 bool VYR_GetDriverAndJoystickIndex(VYR_JoystickID id, const VYR_JoystickDriver **driver, int *index);
+bool IsPlugged(VYR_JoystickID id);
 bool VYR_IsJoystickBeingAdded();
+int16_t RestOfVirtualAxis(const VYR_Joystick *joystick, int axis);
 void FuseSensors(VYR_Joystick *joystick);
 void SeparateSensors(VYR_Joystick *joystick);
 

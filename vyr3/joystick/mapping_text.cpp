@@ -108,17 +108,19 @@ static void SetRange(char sign, int32_t *low, int32_t *high) {
   *high = sign == '-' ? -32768 : 32767;
 }
 
-static bool ParseOutput(std::string_view body, const char *element, VYR_GamepadBinding *binding) {
+// Where the first four buttons are, for mappings that name them by what is printed on them.
+static const uint8_t *PlacesOfFaceButtons(std::string_view body) {
+  static constexpr uint8_t kAsNamed[] = {0, 1, 2, 3}, kGameCube[] = {0, 2, 1, 3}, kLabels[] = {1, 0, 3, 2};
+  if (body.find(",hint:VYR_GAMECONTROLLER_USE_GAMECUBE_LABELS:=1") != body.npos) return kGameCube;
+  return body.find(",hint:VYR_GAMECONTROLLER_USE_BUTTON_LABELS:=1") != body.npos ? kLabels : kAsNamed;
+}
+
+static bool ParseOutput(const uint8_t *places, const char *element, VYR_GamepadBinding *binding) {
   char sign = TakeSign(element);
   int button = VYR_GetGamepadButtonFromString(element), axis = VYR_GetGamepadAxisFromString(element);
   if (button >= 0) {
-    // Mappings that name buttons by what is printed on them.
-    if (body.find(",hint:VYR_GAMECONTROLLER_USE_GAMECUBE_LABELS:=1") != body.npos)
-      button = button == 1 ? 2 : button == 2 ? 1 : button;
-    else if (body.find(",hint:VYR_GAMECONTROLLER_USE_BUTTON_LABELS:=1") != body.npos && button < 4)
-      button ^= 1;
     binding->output_type = VYR_GAMEPAD_BINDTYPE_BUTTON;
-    binding->output = button;
+    binding->output = button < 4 ? places[button] : button;
     return true;
   }
   if (axis < 0) return false;
@@ -129,41 +131,47 @@ static bool ParseOutput(std::string_view body, const char *element, VYR_GamepadB
   return true;
 }
 
+// Large ones stay large: no device has them.
+static int32_t ParseNumber(const char *text) {
+  return int32_t(std::min<unsigned long>(strtoul(text, nullptr, 10), INT32_MAX));
+}
+
 static bool ParseInput(const char *text, VYR_GamepadBinding *binding) {
   char sign = TakeSign(text);
   if (*text == 'a' && IsDigit(text[1])) {
     binding->input_type = VYR_GAMEPAD_BINDTYPE_AXIS;
-    binding->input = atoi(text + 1);
+    binding->input = ParseNumber(text + 1);
     SetRange(sign, &binding->input_min, &binding->input_max);
     if (text[strlen(text) - 1] == '~') std::swap(binding->input_min, binding->input_max);
     return true;
   }
   if (*text == 'b' && IsDigit(text[1])) {
     binding->input_type = VYR_GAMEPAD_BINDTYPE_BUTTON;
-    binding->input = atoi(text + 1);
+    binding->input = ParseNumber(text + 1);
     return true;
   }
   if (*text != 'h' || !IsDigit(text[1]) || text[2] != '.' || !IsDigit(text[3])) return false;
   binding->input_type = VYR_GAMEPAD_BINDTYPE_HAT;
   binding->input = text[1] - '0';
-  binding->input_min = atoi(text + 3);
+  binding->input_min = ParseNumber(text + 3);
   return true;
 }
 
-static void VYR_AddGamepadBinding(VYR_Gamepad *gamepad, const char *element, const char *input) {
+static void VYR_AddGamepadBinding(VYR_Gamepad *gamepad, const uint8_t *places, const char *element, const char *input) {
   VYR_GamepadBinding binding = {};
-  if (!ParseOutput(gamepad->mapping->body, element, &binding) || !ParseInput(input, &binding)) return;
+  if (!ParseOutput(places, element, &binding) || !ParseInput(input, &binding)) return;
   for (const VYR_GamepadBinding &known : gamepad->bindings) {
     if (!memcmp(&known, &binding, sizeof binding)) return;
   }
   gamepad->bindings.Push(binding);
 }
 
-// What is no element, such as "platform:", binds nothing.
+// What is no element, such as "platform:", binds nothing. Only damaged texts have more than the most bindings.
 static void ParseBindings(VYR_Gamepad *gamepad, std::string_view body) {
-  constexpr size_t kLongestElement = 20, kLongestInput = 128;
+  constexpr size_t kLongestElement = 20, kLongestInput = 128, kMostBindings = 1024;
+  const uint8_t *places = PlacesOfFaceButtons(body);
   char cleaned[160];
-  while (!body.empty()) {
+  while (!body.empty() && gamepad->bindings.Count() < kMostBindings) {
     std::string_view pair = body.substr(0, body.find(','));
     body.remove_prefix(std::min(pair.size() + 1, body.size()));
     // A field's last colon counts, as in "hint:NAME:=1".
@@ -182,7 +190,7 @@ static void ParseBindings(VYR_Gamepad *gamepad, std::string_view body) {
     ShortText from(without_spaces(input));
     if (strlen(from.text) > kLongestInput)
       return void(VYR_SetError("Joystick button name too large: %.127s", from.text));
-    VYR_AddGamepadBinding(gamepad, name.text, from.text);
+    VYR_AddGamepadBinding(gamepad, places, name.text, from.text);
   }
 }
 
@@ -201,7 +209,7 @@ static void UseHat(VYR_Gamepad *gamepad) {
       binding.input_type = VYR_GAMEPAD_BINDTYPE_HAT;
       binding.input = 0;
       binding.input_min = kMasks[direction];
-    } else if (direction >= 4) {
+    } else if (direction >= 4 && binding.input >= 4) {
       binding.input -= 4;
     }
   }
@@ -239,6 +247,8 @@ void VYR_ParseGamepadMapping(VYR_Gamepad *gamepad, VYR_GamepadMappingEntry *entr
         binding.output < VYR_GAMEPAD_AXIS_LEFT_TRIGGER || binding.input >= joystick->naxes)
       continue;
     JoystickAxis &axis = joystick->axes[binding.input];
-    axis.value = axis.zero = int16_t(binding.input_min);
+    axis.zero = int16_t(binding.input_min);
+    axis.has_second_value = true;                          // nothing that it tells on its way is its rest
+    if (!axis.sent_initial_value) axis.value = axis.zero;  // else events have told where it is
   }
 }

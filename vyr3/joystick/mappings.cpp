@@ -18,12 +18,15 @@ constexpr char kPlatformField[] = "platform:", kCrcField[] = "crc:";
 constexpr char kGameCubeHint[] = "VYR_GAMECONTROLLER_USE_GAMECUBE_LABELS",
                kLabelsHint[] = "VYR_GAMECONTROLLER_USE_BUTTON_LABELS";
 
-// One change of the database, with all that it begins.
+// What a device had when a change of the database began.
+struct FormerMapping {
+  VYR_JoystickID id;
+  VYR_GamepadMappingEntry *entry;  // or null
+  uint32_t changes;
+};
 struct MappingChange {
   int nesting = 0;
-  VYR_JoystickID *ids = nullptr;           // of the devices at its start, then 0
-  List<VYR_GamepadMappingEntry *> before;  // what each had
-  List<VYR_GamepadMappingEntry *> changed;
+  List<FormerMapping> devices;
 };
 struct MappingState {
   VYR_GamepadMappingEntry *first = nullptr, *last = nullptr, *fallback = nullptr;
@@ -92,7 +95,8 @@ VYR_GamepadMappingEntry *VYR_FindGamepadMapping(const VYR_GUID &guid, bool exact
     if ((found = VYR_FindMappingInList(guid, false, true))) return found;
     if ((found = VYR_FindMappingInList(guid, false, false))) return found;
   }
-  return GenerateMapping(guid);
+  // Found again, since event watchers hear of the new one.
+  return GenerateMapping(guid) ? VYR_FindMappingInList(guid, true, false) : nullptr;
 }
 
 static void AddItem(TextBuilder &text, const char *element, const GamepadMappingItem &item) {
@@ -112,12 +116,10 @@ static void AddItem(TextBuilder &text, const char *element, const GamepadMapping
 }
 
 // The driver describes its device.
-static VYR_GamepadMappingEntry *AskDriver(VYR_JoystickID id, VYR_GUID guid, const char *name) {
-  const VYR_JoystickDriver *driver;
-  int index = 0;
+static bool AskDriver(const VYR_JoystickDriver *driver, int index, VYR_GUID guid) {
   VYR_GamepadMappingItems items = {};
-  if (!VYR_GetDriverAndJoystickIndex(id, &driver, &index) || !driver->get_gamepad_mapping(index, &items))
-    return nullptr;
+  if (!driver->get_gamepad_mapping(index, &items)) return false;
+  const char *name = driver->get_device_name(index);
   TextBuilder text;
   text.Add("none,");
   for (const char *c = name ? name : "*"; *c; ++c) text.text.Push(*c == ',' ? ' ' : *c);
@@ -128,14 +130,16 @@ static VYR_GamepadMappingEntry *AskDriver(VYR_JoystickID id, VYR_GUID guid, cons
     AddItem(text, VYR_GetGamepadStringForAxis(VYR_GamepadAxis(i)), items.axes[i]);
   OwnedMemory<char> mapping(text.Take());
   SetGUIDField(&guid, kGUIDCrc, 0);
-  return mapping ? VYR_CreateMappingFromString(guid, mapping.Get(), nullptr, kGeneratedMapping) : nullptr;
+  return mapping && VYR_CreateMappingFromString(guid, mapping.Get(), nullptr, kGeneratedMapping);
 }
 
 VYR_GamepadMappingEntry *VYR_GetMappingForJoystickID(VYR_JoystickID id, bool create) {
-  const char *name = VYR_GetJoystickNameForID(id);
-  VYR_GUID guid = VYR_GetJoystickGUIDForID(id);
+  const VYR_JoystickDriver *driver;
+  int index = 0;
+  if (!VYR_GetDriverAndJoystickIndex(id, &driver, &index)) return nullptr;
+  VYR_GUID guid = driver->get_device_guid(index);
   VYR_GamepadMappingEntry *entry = VYR_FindGamepadMapping(guid, false);
-  if (!entry && create) entry = AskDriver(id, guid, name);
+  if (!entry && create && AskDriver(driver, index, guid)) entry = VYR_FindMappingInList(guid, true, false);
   return entry ? entry : state->fallback;
 }
 
@@ -144,26 +148,25 @@ VYR_GamepadMappingEntry *VYR_GetMappingForJoystickID(VYR_JoystickID id, bool cre
 void VYR_BeginMappingChange() {
   MappingChange &change = state->change;
   if (change.nesting++) return;
-  change.ids = VYR_GetJoysticks(nullptr);
-  for (int i = 0; change.ids && change.ids[i]; ++i) {
-    VYR_GamepadMappingEntry *entry = VYR_GetMappingForJoystickID(change.ids[i], false);
+  OwnedMemory<VYR_JoystickID> ids(VYR_GetJoysticks(nullptr));
+  for (int i = 0; ids && ids[i]; ++i) {
+    VYR_GamepadMappingEntry *entry = VYR_GetMappingForJoystickID(ids[i], false);
+    change.devices.Push({ids[i], entry, entry ? entry->changes : 0});
+    if (change.devices.Failed()) return;
     if (entry) ++entry->users;
-    change.before.Push(entry);
   }
 }
 
-static void VYR_MarkMappingChanged(VYR_GamepadMappingEntry *entry) {
-  if (state->change.nesting) state->change.changed.Push(entry);
-}
-
-static void Follow(VYR_JoystickID id, VYR_GamepadMappingEntry *before, const List<VYR_GamepadMappingEntry *> &changed) {
+static void Follow(const FormerMapping &former) {
+  VYR_JoystickID id = former.id;
+  if (!IsPlugged(id)) return;  // an event watcher took it away
   VYR_GamepadMappingEntry *now = VYR_GetMappingForJoystickID(id, false);
   VYR_Gamepad *gamepad = VYR_GetGamepadFromID(id);
-  if (gamepad) before = gamepad->mapping;
+  VYR_GamepadMappingEntry *before = gamepad ? gamepad->mapping : former.entry;
   if (!now != !before) {
     NoteGamepad(id, now);
     now ? VYR_SendGamepadAdded(id) : VYR_SendGamepadRemoved(id);
-  } else if (now && (now != before || std::find(changed.begin(), changed.end(), now) != changed.end())) {
+  } else if (now && (now != before || now->changes != former.changes)) {
     if (gamepad) VYR_ParseGamepadMapping(gamepad, now);
     if (VYR_WasInit(VYR_INIT_GAMEPAD) && !VYR_IsJoystickBeingAdded()) PushDeviceEvent(VYR_EVENT_GAMEPAD_REMAPPED, id);
   }
@@ -173,15 +176,10 @@ void VYR_EndMappingChange() {
   MappingChange &change = state->change;
   if (!change.nesting || --change.nesting) return;
   // Event watchers may begin the next one.
-  OwnedMemory<VYR_JoystickID> ids(change.ids);
-  change.ids = nullptr;
-  List<VYR_GamepadMappingEntry *> before, changed;
-  before.Append(change.before.Data(), change.before.Count());
-  changed.Append(change.changed.Data(), change.changed.Count());
-  VYR_FreeMemory(change.before.Take());
-  VYR_FreeMemory(change.changed.Take());
-  for (size_t i = 0; i < before.Count(); ++i) Follow(ids[i], before[i], changed);
-  for (VYR_GamepadMappingEntry *entry : before) Release(entry);
+  size_t count = change.devices.Count();
+  OwnedMemory<FormerMapping> devices(change.devices.Take());
+  for (size_t i = 0; i < count; ++i) Follow(devices[i]);
+  for (size_t i = 0; i < count; ++i) Release(devices[i].entry);
 }
 
 // -- Adding --
@@ -208,7 +206,7 @@ static VYR_GamepadMappingEntry *AddEntry(const VYR_GUID &guid, OwnedMemory<char>
                                          MappingPriority priority) {
   auto *entry = AllocateRecord<VYR_GamepadMappingEntry>();
   if (!entry) return nullptr;
-  *entry = {guid, name.Take(), body.Take(), priority, 1, nullptr};
+  *entry = {guid, name.Take(), body.Take(), priority, 0, 1, nullptr};
   (state->last ? state->last->next : state->first) = entry;
   return state->last = entry;
 }
@@ -236,7 +234,7 @@ VYR_GamepadMappingEntry *VYR_CreateMappingFromString(VYR_GUID guid, const char *
       entry->body = body.Take();
       entry->priority = priority;
     }
-    VYR_MarkMappingChanged(entry);
+    ++entry->changes;
   } else {
     SetGUIDField(&guid, kGUIDCrc, 0);
     entry = AddEntry(guid, name, body, priority);
@@ -295,10 +293,11 @@ static int VYR_AddGamepadMappingWithPriority(const char *mapping, MappingPriorit
   if (!FollowHint(changed.Get())) return 0;
 
   bool existing;
+  VYR_BeginMappingChange();
   VYR_GamepadMappingEntry *entry = VYR_CreateMappingFromString(guid, changed.Get(), &existing, priority);
-  if (!entry) return -1;
-  if (is_default && !existing) state->fallback = entry;
-  return !existing;
+  if (entry && is_default && !existing) state->fallback = entry;
+  VYR_EndMappingChange();
+  return entry ? !existing : -1;
 }
 
 int VYR_AddGamepadMapping(const char *mapping) {
@@ -379,7 +378,7 @@ bool VYR_ReloadGamepadMappings() {
   VYR_FreeGamepadMappings();
   VYR_LoadGamepadMappings();
   // What drivers know of their devices stands in no file: they are asked again.
-  for (const VYR_JoystickID *id = state->change.ids; id && *id; ++id) VYR_IsGamepad(*id);
+  for (size_t i = 0; i < state->change.devices.Count(); ++i) VYR_IsGamepad(state->change.devices[i].id);
   VYR_EndMappingChange();
   return true;
 }

@@ -121,13 +121,18 @@ bool TakeMessages() {
   return any;
 }
 
-// Gives each device that was known its id again. What is left of the old ones has gone.
+bool HasGone(const MORPHOS_JoystickDevice &device) {
+  int32_t vendor;
+  return !Read(device.sensor, SENSORS_HID_VendorID, &vendor);
+}
+
+// Gives each device that was known its id again. What is left of the old ones has gone, even if an equal one has come.
 void MatchDevices(MORPHOS_JoystickDevice *found, int count, bool *known) {
   for (bool same_sensor : {true, false}) {
     for (int i = 0; i < count; ++i) {
       for (int old = 0; old < state->count && !found[i].instance_id; ++old) {
         const MORPHOS_JoystickDevice &device = state->devices[old];
-        if (known[old] || (same_sensor && device.sensor != found[i].sensor) ||
+        if (known[old] || (same_sensor ? device.sensor != found[i].sensor : HasGone(device)) ||
             !MORPHOS_JoystickSameDevice(device, found[i]))
           continue;
         found[i].instance_id = device.instance_id;
@@ -349,8 +354,9 @@ bool Rumble(VYR_Joystick *joystick, int motors, uint16_t first, uint16_t second)
   MORPHOS_JoystickData *data = Of(joystick);
   if (!data || (!data->motors[motors][0] && !data->motors[motors][1])) return NotSupported();
   int duration = first || second ? kLasts : 0;
-  return MORPHOS_JoystickSetMotor(data->motors[motors][0], first / 65535.0, duration) &&
-         MORPHOS_JoystickSetMotor(data->motors[motors][1], second / 65535.0, duration);
+  return (MORPHOS_JoystickSetMotor(data->motors[motors][0], first / 65535.0, duration) &&
+          MORPHOS_JoystickSetMotor(data->motors[motors][1], second / 65535.0, duration)) ||
+         VYR_SetError(joystick->attached ? "Rumble failed" : "Rumble failed, device disconnected");
 }
 bool MORPHOS_JoystickRumble(VYR_Joystick *joystick, uint16_t low, uint16_t high) {
   return Rumble(joystick, 0, low, high);

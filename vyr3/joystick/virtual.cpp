@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "base/list.h"
 #include "base/owner.h"
@@ -36,26 +37,22 @@ struct VirtualDevice {
   SensorReport *reports;
   int num_reports, report_capacity;
   VYR_Joystick *joystick;  // while it is open
-  VirtualDevice *next;
 };
 
 struct VirtualState {
-  VirtualDevice *devices = nullptr;  // in the order in which they came
+  VirtualDevice **devices = nullptr;  // in the order in which they came
+  int count = 0;
 };
 PerOpener<VirtualState> state;
 
-VirtualDevice *At(int index) {
-  VirtualDevice *device = index >= 0 ? state->devices : nullptr;
-  for (; device && index; --index) device = device->next;
-  return device;
-}
+VirtualDevice *At(int index) { return index >= 0 && index < state->count ? state->devices[index] : nullptr; }
 VirtualDevice *Of(const VYR_Joystick *joystick) { return static_cast<VirtualDevice *>(joystick->hwdata); }
 
 // Of a device that may be half made.
 void VIRTUAL_FreeJoystickDevice(VirtualDevice *device) {
-  VirtualDevice **place = &state->devices;
-  while (*place && *place != device) place = &(*place)->next;
-  if (*place) *place = device->next;
+  VirtualDevice **end = state->devices + state->count;
+  state->count = int(std::remove(state->devices, end, device) - state->devices);
+  if (!state->count) VYR_FreeMemory(std::exchange(state->devices, nullptr));
   if (device->joystick) device->joystick->hwdata = nullptr;
   if (device->desc.Cleanup) device->desc.Cleanup(device->desc.userdata);
   for (int i = 0; device->touchpads && i < device->desc.ntouchpads; ++i) VYR_FreeMemory(device->touchpads[i].fingers);
@@ -85,6 +82,16 @@ void EachElement(uint32_t mask, int elements, int count, Bind bind) {
   for (int element = 0, number = 0; element < elements && number < count; ++element) {
     if (mask >> element & 1) bind(element, number++);
   }
+}
+
+// A gamepad's triggers rest at their end.
+int16_t RestOf(const VYR_VirtualJoystickDesc &desc, int axis) {
+  int16_t rest = 0;
+  if (desc.type != VYR_JOYSTICK_TYPE_GAMEPAD) return rest;
+  EachElement(desc.axis_mask, VYR_GAMEPAD_AXIS_COUNT, desc.naxes, [&](int element, int number) {
+    if (number == axis && element >= VYR_GAMEPAD_AXIS_LEFT_TRIGGER) rest = -32768;
+  });
+  return rest;
 }
 
 bool FillTouchpads(VirtualDevice *device, const VYR_VirtualJoystickTouchpadDesc *touchpads) {
@@ -118,15 +125,13 @@ bool Fill(VirtualDevice *device, const VYR_VirtualJoystickDesc *given) {
   if (!AllocateArray(&device->axes, desc.naxes) || !AllocateArray(&device->buttons, desc.nbuttons) ||
       !AllocateArray(&device->hats, desc.nhats) || !AllocateArray(&device->balls, desc.nballs))
     return false;
-  if (desc.type == VYR_JOYSTICK_TYPE_GAMEPAD) {
-    SetDefaultMasks(desc);
-    EachElement(desc.axis_mask, VYR_GAMEPAD_AXIS_COUNT, desc.naxes, [&](int element, int axis) {
-      if (element >= VYR_GAMEPAD_AXIS_LEFT_TRIGGER) device->axes[axis] = -32768;
-    });
-  }
+  if (desc.type == VYR_JOYSTICK_TYPE_GAMEPAD) SetDefaultMasks(desc);
+  for (int i = 0; i < desc.naxes; ++i) device->axes[i] = RestOf(desc, i);
   return FillTouchpads(device, given->touchpads) && FillSensors(device, given->sensors);
 }
 }  // namespace
+
+int16_t RestOfVirtualAxis(const VYR_Joystick *joystick, int axis) { return RestOf(Of(joystick)->desc, axis); }
 
 static VYR_JoystickID VYR_AttachVirtualJoystickInternal(const VYR_VirtualJoystickDesc *desc) {
   if (!desc) return InvalidParameter("desc"), 0;
@@ -138,19 +143,20 @@ static VYR_JoystickID VYR_AttachVirtualJoystickInternal(const VYR_VirtualJoystic
   device->desc.touchpads = nullptr;
   device->desc.sensors = nullptr;
   if (!Fill(device, desc)) return VIRTUAL_FreeJoystickDevice(device), 0;
+  void *grown = VYR_ReallocateMemory(state->devices, size_t(state->count + 1) * sizeof device);
+  if (!grown) return VIRTUAL_FreeJoystickDevice(device), 0;
+  state->devices = static_cast<VirtualDevice **>(grown);
+  state->devices[state->count++] = device;
   VYR_JoystickID id = device->instance_id = VYR_GetNextObjectID();
-  VirtualDevice **end = &state->devices;
-  while (*end) end = &(*end)->next;
-  *end = device;
   VYR_SendJoystickAdded(id);
   return id;
 }
 
 static bool VYR_DetachVirtualJoystickInternal(VYR_JoystickID id) {
-  VirtualDevice *device = state->devices;
-  while (device && device->instance_id != id) device = device->next;
-  if (!device) return VYR_SetError("Virtual joystick data not found");
-  VIRTUAL_FreeJoystickDevice(device);
+  VirtualDevice **end = state->devices + state->count;
+  VirtualDevice **found = std::find_if(state->devices, end, [id](auto *device) { return device->instance_id == id; });
+  if (found == end) return VYR_SetError("Virtual joystick data not found");
+  VIRTUAL_FreeJoystickDevice(*found);
   VYR_SendJoystickRemoved(id);
   return true;
 }
@@ -247,12 +253,6 @@ bool VYR_SendJoystickVirtualSensorData(VYR_Joystick *joystick, VYR_SensorType ty
 
 // -- The driver --
 
-static int CountDevices() {
-  int count = 0;
-  for (VirtualDevice *device = state->devices; device; device = device->next) ++count;
-  return count;
-}
-
 static bool VIRTUAL_JoystickOpen(VYR_Joystick *joystick, int index) {
   VirtualDevice *device = At(index);
   if (!device) return VYR_SetError("No such device");
@@ -334,7 +334,7 @@ static void VIRTUAL_JoystickUpdate(VYR_Joystick *joystick) {
 }
 
 static void VIRTUAL_JoystickQuit() {
-  while (state->devices) VIRTUAL_FreeJoystickDevice(state->devices);
+  while (state->count) VIRTUAL_FreeJoystickDevice(state->devices[0]);
 }
 
 static bool VIRTUAL_JoystickGetGamepadMapping(int index, VYR_GamepadMappingItems *items) {
@@ -351,7 +351,7 @@ static bool VIRTUAL_JoystickGetGamepadMapping(int index, VYR_GamepadMappingItems
 }
 
 const VYR_JoystickDriver kVirtualJoysticks = {
-    .get_count = CountDevices,
+    .get_count = [] { return state->count; },
     .get_device_name = [](int index) -> const char * { return At(index) ? At(index)->name : nullptr; },
     .set_device_player_index =
         [](int index, int player) {

@@ -57,6 +57,7 @@ enum SensorType : int32_t {
 
 #pragma GCC visibility push(default)
 
+// While a list with a game device is held, the device is the same Sensor in all others.
 SensorList *ObtainSensorsList(const TagItem *filter);
 Sensor *NextSensor(Sensor *previous, SensorList *list, const TagItem *tags);  // null first, null after the last
 // Each value is a pointer to where the answer goes; what isn't known stays. How many it knew: 0 for an unplugged
