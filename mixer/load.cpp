@@ -20,7 +20,8 @@ static VYR_IOStream *OpenBetweenTags(MIX_Audio *audio, VYR_IOStream *file, MIX_S
   VYR_IOStream *io = MIX_OpenStreamPart(part, file);
   if (!io) return nullptr;
   const int64_t length = part->length;
-  MIX_ReadMetadataTags(io, audio->properties, part);
+  MIX_Fields fields = {audio->properties};
+  MIX_ReadMetadataTags(io, &fields, part);
   if (part->start || part->length != length) {
     audio->start = part->start;
     audio->length = part->length;
@@ -36,12 +37,15 @@ static bool FindDecoder(MIX_Audio *audio, VYR_IOStream *io, const VYR_AudioSpec 
     if (name && VYR_CompareStringsCaseless(name, (*decoder)->name)) continue;
     audio->spec = preferred;
     audio->duration = MIX_DURATION_UNKNOWN;
+    VYR_ClearError();
     if ((*decoder)->init_audio(io, &audio->spec, audio->properties, &audio->duration, &audio->state)) {
       audio->decoder = *decoder;
       VYR_SetStringProperty(audio->properties, MIX_PROP_AUDIO_DECODER_STRING, (*decoder)->name);
+      if (WasOutOfMemory()) return false;  // something is missing: the end of a loop, say
       return !io || VYR_SeekIO(io, 0, VYR_IO_SEEK_START) == 0;
     }
     audio->state = nullptr;
+    if (WasOutOfMemory()) return false;
     if (io && VYR_SeekIO(io, 0, VYR_IO_SEEK_START) != 0)
       return VYR_SetError("Can't seek in stream to find proper decoder");
   }
@@ -95,15 +99,20 @@ class Collector {
 
 static bool DecodeAll(MIX_Audio *audio, VYR_IOStream *io, Collector *sound) {
   Owner<VYR_AudioStream, VYR_DestroyAudioStream> stream(CreateOwnStream(audio->spec, audio->spec));
+  MIX_StreamPart part = {};
+  Owner<VYR_IOStream, VYR_CloseIO> watched(io ? MIX_OpenStreamPart(&part, io) : nullptr);
   const MIX_Decoder &decoder = *audio->decoder;
   void *track = nullptr;
-  if (!stream || !decoder.init_track(audio->state, io, &audio->spec, audio->properties, &track)) return false;
+  if (!stream || (io && !watched) ||
+      !decoder.init_track(audio->state, watched.Get(), &audio->spec, audio->properties, &track))
+    return false;
   VYR_ClearError();
   bool good = decoder.seek(track, 0);
   while (good && decoder.decode(track, stream.Get())) good = sound->Collect(stream.Get());
-  // A damaged file may end early, but a lack of memory must not shorten a sound.
+  // A damaged file may end early, but neither a lack of memory nor a failing drive must shorten a sound.
   good = good && !WasOutOfMemory();
   decoder.quit_track(track);
+  if (part.failed) return VYR_SetError("Error reading from datastream");
   return good && VYR_FlushAudioStream(stream.Get()) && sound->Collect(stream.Get());
 }
 

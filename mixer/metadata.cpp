@@ -46,7 +46,7 @@ bool MIX_SetTrackNumbers(VYR_PropertiesID props, const char *text) {
 
 // ---- Behind the sound ----
 
-static int64_t ReadID3v1(VYR_IOStream *io, VYR_PropertiesID props, int64_t length) {
+static int64_t ReadID3v1(VYR_IOStream *io, MIX_Fields *fields, int64_t length) {
   static constexpr struct {
     const char *key;
     int start, size;
@@ -57,6 +57,7 @@ static int64_t ReadID3v1(VYR_IOStream *io, VYR_PropertiesID props, int64_t lengt
                  {"VYR_mixer.metadata.id3v1.comment", 97, 30}};
   uint8_t tag[128];
   if (!ReadAt(io, length - 128, tag, sizeof tag) || memcmp(tag, "TAG", 3)) return 0;
+  const VYR_PropertiesID props = fields->props;
   for (const auto &field : kFields)
     if (!VYR_HasProperty(props, field.key)) MIX_SetField(props, field.key, tag + field.start, size_t(field.size));
   if (!tag[125] && tag[126] && !VYR_HasProperty(props, "VYR_mixer.metadata.id3v1.track")) {
@@ -68,7 +69,7 @@ static int64_t ReadID3v1(VYR_IOStream *io, VYR_PropertiesID props, int64_t lengt
 }
 
 // Lyrics3, in its two forms.
-static int64_t FindLyrics(VYR_IOStream *io, VYR_PropertiesID, int64_t length) {
+static int64_t FindLyrics(VYR_IOStream *io, MIX_Fields *, int64_t length) {
   static constexpr char kBegin[] = "LYRICSBEGIN";
   constexpr size_t kBeginSize = sizeof kBegin - 1;
   char end[16] = {};
@@ -98,7 +99,7 @@ static bool IsMusicMatchSection(VYR_IOStream *io, int64_t place) {
 
 // Tags of the MusicMatch Jukebox: an optional header, a picture, a section with the program's version, texts of four
 // known sizes, the offsets of these parts, and a signature.
-static int64_t FindMusicMatch(VYR_IOStream *io, VYR_PropertiesID, int64_t length) {
+static int64_t FindMusicMatch(VYR_IOStream *io, MIX_Fields *, int64_t length) {
   constexpr int kSignature = 48, kOffsets = 20, kSection = 256;
   uint8_t signature[kSignature], offsets[kOffsets], picture[8], gap[4];
   if (!ReadAt(io, length - kSignature, signature, kSignature) || memcmp(signature, "Brava Software Inc.", 19) ||
@@ -156,8 +157,8 @@ static void SetCommonProperties(VYR_PropertiesID props) {
   }
 }
 
-bool MIX_ReadMetadataTags(VYR_IOStream *io, VYR_PropertiesID props, MIX_StreamPart *part) {
-  using Reader = int64_t (*)(VYR_IOStream *, VYR_PropertiesID, int64_t);
+bool MIX_ReadMetadataTags(VYR_IOStream *io, MIX_Fields *fields, MIX_StreamPart *part) {
+  using Reader = int64_t (*)(VYR_IOStream *, MIX_Fields *, int64_t);
   constexpr Reader kLeading[] = {MIX_ReadID3v2, MIX_ReadLeadingAPE};
   constexpr Reader kTrailing[] = {FindMusicMatch, FindLyrics, MIX_ReadTrailingAPE, ReadID3v1};
   uint8_t first;
@@ -168,21 +169,21 @@ bool MIX_ReadMetadataTags(VYR_IOStream *io, VYR_PropertiesID props, MIX_StreamPa
   auto strip = [&](const auto &readers, bool leading) {
     int64_t size = 0;
     for (Reader read : readers)
-      if (!size) size = read(io, props, part->length);
+      if (!size) size = read(io, fields, part->length);
     if (!size || size > part->length) return false;
     return MIX_MoveStreamPart(part, part->start + (leading ? size : 0), part->length - size);
   };
   while (strip(kLeading, true) && --most) continue;
   while (most && strip(kTrailing, false)) --most;
-  SetCommonProperties(props);
+  SetCommonProperties(fields->props);
   return true;
 }
 
-bool MIX_ReadTagChunk(VYR_IOStream *io, VYR_PropertiesID props, uint32_t length) {
+bool MIX_ReadTagChunk(VYR_IOStream *io, MIX_Fields *fields, uint32_t length) {
   MIX_StreamPart part;
   Owner<VYR_IOStream, VYR_CloseIO> chunk(MIX_OpenStreamPart(&part, io));
   if (!chunk) return false;
   if (length < part.length) part.length = length;
-  MIX_ReadMetadataTags(chunk.Get(), props, &part);
+  MIX_ReadMetadataTags(chunk.Get(), fields, &part);
   return true;
 }

@@ -4,6 +4,12 @@
 
 #include "stream_part.h"
 
+// Where a file puts what it tells.
+struct MIX_Fields {
+  VYR_PropertiesID props;
+  int left = 2048;  // a file with more was made to waste time
+};
+
 // A loop that a file asks for; in frames.
 struct MIX_LoopInfo {
   int64_t start, end, length;
@@ -13,11 +19,11 @@ struct MIX_LoopInfo {
 
 // Reads the tags before and behind the sound, and narrows the part to what lies between them. io is the part's
 // stream; it is left anywhere. False when nothing could be read.
-bool MIX_ReadMetadataTags(VYR_IOStream *io, VYR_PropertiesID props, MIX_StreamPart *part);
+bool MIX_ReadMetadataTags(VYR_IOStream *io, MIX_Fields *fields, MIX_StreamPart *part);
 
 // The same for a tag in the next length bytes of a file. False with an error when the stream can't be used.
-bool MIX_ReadTagChunk(VYR_IOStream *io, VYR_PropertiesID props, uint32_t length);
+bool MIX_ReadTagChunk(VYR_IOStream *io, MIX_Fields *fields, uint32_t length);
 
 // Comments of the form NAME=value. Also finds the loop.
-void MIX_ReadVorbisComments(VYR_PropertiesID props, int rate, const char *vendor, const char *const *comments,
-                            int count, MIX_LoopInfo *loop);
+void MIX_ReadVorbisComments(MIX_Fields *fields, int rate, const char *vendor, const char *const *comments, int count,
+                            MIX_LoopInfo *loop);

@@ -26,10 +26,10 @@ bool ReadEdge(VYR_IOStream *io, int64_t place, Edge *edge) {
 }
 
 // Several values under one name are separated by zeros; they become lines.
-void ReadValues(VYR_IOStream *io, VYR_PropertiesID props, int64_t place, int64_t end, uint32_t count) {
+void ReadValues(VYR_IOStream *io, MIX_Fields *fields, int64_t place, int64_t end, uint32_t count) {
   constexpr int kStart = 8, kMost = kStart + 252;  // where the name begins; what lies behind isn't read
   char item[kMost], key[256];
-  for (; count && end - place > kStart; --count) {
+  for (; count && fields->left > 0 && end - place > kStart; --count, --fields->left) {
     char *const stop = item + std::min<int64_t>(end - place, kMost), *const name = item + kStart;
     if (!ReadAt(io, place, item, size_t(stop - item))) return;
     char *value = std::find(name, stop, '\0');
@@ -38,25 +38,25 @@ void ReadValues(VYR_IOStream *io, VYR_PropertiesID props, int64_t place, int64_t
     char *const value_end = value + std::min<int64_t>(size, stop - value);
     std::replace(value, value_end, '\0', '\n');
     const int length = VYR_FormatString(key, sizeof key, "VYR_mixer.metadata.ape.%s", VYR_LowerCaseString(name));
-    if (length < int(sizeof key) && !VYR_HasProperty(props, key))
-      MIX_SetText(props, key, "UTF-8", value, size_t(value_end - value));
+    if (length < int(sizeof key) && !VYR_HasProperty(fields->props, key))
+      MIX_SetText(fields->props, key, "UTF-8", value, size_t(value_end - value));
     place += value - item + int64_t(size);
   }
 }
 
 }  // namespace
 
-int64_t MIX_ReadLeadingAPE(VYR_IOStream *io, VYR_PropertiesID props, int64_t length) {
+int64_t MIX_ReadLeadingAPE(VYR_IOStream *io, MIX_Fields *fields, int64_t length) {
   Edge header;
   if (!ReadEdge(io, 0, &header) || header.version == 1000 || header.size > length - kEdge) return 0;
-  ReadValues(io, props, kEdge, header.size, header.count);
+  ReadValues(io, fields, kEdge, header.size, header.count);
   return kEdge + header.size;
 }
 
-int64_t MIX_ReadTrailingAPE(VYR_IOStream *io, VYR_PropertiesID props, int64_t length) {
+int64_t MIX_ReadTrailingAPE(VYR_IOStream *io, MIX_Fields *fields, int64_t length) {
   Edge footer, header;
   if (!ReadEdge(io, length - kEdge, &footer) || footer.size > length) return 0;
   const int64_t start = length - footer.size;
-  ReadValues(io, props, start, length - kEdge, footer.count);
+  ReadValues(io, fields, start, length - kEdge, footer.count);
   return footer.size + (footer.has_header && ReadEdge(io, start - kEdge, &header) ? kEdge : 0);
 }

@@ -88,10 +88,10 @@ void StoreFrame(VYR_PropertiesID props, const Frame &frame, uint8_t *content, si
 }
 
 // The next size bytes hold frames, and then perhaps zeros.
-void ReadFrames(BlockReader *reader, VYR_PropertiesID props, int version, bool hidden, int64_t size) {
+void ReadFrames(BlockReader *reader, MIX_Fields *fields, int version, bool hidden, int64_t size) {
   const int header_size = version == 2 ? 6 : 10;
   uint8_t header[10], content[1024];
-  while (size >= header_size && reader->Read(header, size_t(header_size)) == size_t(header_size)) {
+  while (size >= header_size && fields->left > 0 && reader->Read(header, size_t(header_size)) == size_t(header_size)) {
     const Frame frame = ParseFrame(header, version, hidden);
     size -= header_size;
     if (!frame.id[0] || frame.size > size) return;
@@ -101,14 +101,15 @@ void ReadFrames(BlockReader *reader, VYR_PropertiesID props, int version, bool h
       const size_t wanted = size_t(std::min<int64_t>(frame.size, sizeof content));
       got = reader->Read(content, wanted);
       if (got < wanted) return;
-      StoreFrame(props, frame, content, got);
+      StoreFrame(fields->props, frame, content, got);
+      --fields->left;
     }
     reader->Skip(size_t(frame.size) - got);
   }
 }
 
 // The stream stands behind the tag's header, whose flags these are.
-void ReadBody(VYR_IOStream *io, VYR_PropertiesID props, int version, int flags, int64_t size) {
+void ReadBody(VYR_IOStream *io, MIX_Fields *fields, int version, int flags, int64_t size) {
   BlockReader reader(io);
   if (version > 2 && flags & 0x40) {  // more about the tag; only version 4 counts these four bytes, too
     uint8_t bytes[4];
@@ -118,21 +119,21 @@ void ReadBody(VYR_IOStream *io, VYR_PropertiesID props, int version, int flags, 
     reader.Skip(size_t(more));
     size -= 4 + more;
   }
-  ReadFrames(&reader, props, version, flags & 0x80, size);
+  ReadFrames(&reader, fields, version, flags & 0x80, size);
 }
 
 // Up to version 3 the whole tag is hidden, with the sizes in it.
-void ReadHiddenBody(VYR_IOStream *io, VYR_PropertiesID props, int version, int flags, int64_t size) {
+void ReadHiddenBody(VYR_IOStream *io, MIX_Fields *fields, int version, int flags, int64_t size) {
   OwnedMemory<uint8_t> body(static_cast<uint8_t *>(VYR_AllocateMemory(size_t(size))));
   if (!body || ReadUpTo(io, body.Get(), size_t(size)) < size_t(size)) return;
   const size_t plain = Unhide(body.Get(), size_t(size));
   Owner<VYR_IOStream, VYR_CloseIO> memory(VYR_IOFromConstMem(body.Get(), plain));
-  if (memory) ReadBody(memory.Get(), props, version, flags, int64_t(plain));
+  if (memory) ReadBody(memory.Get(), fields, version, flags, int64_t(plain));
 }
 
 }  // namespace
 
-int64_t MIX_ReadID3v2(VYR_IOStream *io, VYR_PropertiesID props, int64_t length) {
+int64_t MIX_ReadID3v2(VYR_IOStream *io, MIX_Fields *fields, int64_t length) {
   uint8_t start[128];
   if (VYR_SeekIO(io, 0, VYR_IO_SEEK_START)) return 0;
   const int64_t got = int64_t(ReadUpTo(io, start, sizeof start));
@@ -145,6 +146,6 @@ int64_t MIX_ReadID3v2(VYR_IOStream *io, VYR_PropertiesID props, int64_t length) 
   if (total > length) return 0;
   while (total < got && !start[total]) ++total;
   if (version >= 2 && version <= 4 && size && VYR_SeekIO(io, kHeader, VYR_IO_SEEK_START) == kHeader)
-    (version < 4 && flags & 0x80 ? ReadHiddenBody : ReadBody)(io, props, version, flags, size);
+    (version < 4 && flags & 0x80 ? ReadHiddenBody : ReadBody)(io, fields, version, flags, size);
   return total;
 }

@@ -4,10 +4,10 @@
 #include "metadata.h"
 
 // Each reads one tag and returns how many bytes it takes up; 0 when there is none. At the stream's start:
-int64_t MIX_ReadID3v2(VYR_IOStream *io, VYR_PropertiesID props, int64_t length);
-int64_t MIX_ReadLeadingAPE(VYR_IOStream *io, VYR_PropertiesID props, int64_t length);
+int64_t MIX_ReadID3v2(VYR_IOStream *io, MIX_Fields *fields, int64_t length);
+int64_t MIX_ReadLeadingAPE(VYR_IOStream *io, MIX_Fields *fields, int64_t length);
 // At its end:
-int64_t MIX_ReadTrailingAPE(VYR_IOStream *io, VYR_PropertiesID props, int64_t length);
+int64_t MIX_ReadTrailingAPE(VYR_IOStream *io, MIX_Fields *fields, int64_t length);
 
 // Numbers of which nothing is left over; false for all else.
 bool MIX_ParseWholeNumber(const char *text, int64_t *number);

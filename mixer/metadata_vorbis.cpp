@@ -53,9 +53,9 @@ static void StoreComment(VYR_PropertiesID props, const char *name, const char *v
     VYR_SetNumberProperty(props, MIX_PROP_METADATA_YEAR_NUMBER, year);
 }
 
-void MIX_ReadVorbisComments(VYR_PropertiesID props, int rate, const char *vendor, const char *const *comments,
-                            int count, MIX_LoopInfo *loop) {
-  if (vendor && *vendor) VYR_SetStringProperty(props, "VYR_mixer.metadata.ogg.vendor", vendor);
+void MIX_ReadVorbisComments(MIX_Fields *fields, int rate, const char *vendor, const char *const *comments, int count,
+                            MIX_LoopInfo *loop) {
+  if (vendor && *vendor) VYR_SetStringProperty(fields->props, "VYR_mixer.metadata.ogg.vendor", vendor);
   MIX_LoopInfo found = {-1, -1, -1, -1, false};
   bool length_decides = false;
   for (int i = 0; i < count; ++i) {
@@ -64,7 +64,7 @@ void MIX_ReadVorbisComments(VYR_PropertiesID props, int rate, const char *vendor
     const char *value = equals ? equals + 1 : "";
     OwnedMemory<char> name(CopyName(comments[i], length));
     if (!name) continue;
-    StoreComment(props, name.Get(), value);
+    if (fields->left > 0) StoreComment(fields->props, name.Get(), value), --fields->left;
     if (!strcmp(name.Get(), "loopstart")) found.start = ParseLoopTime(value, rate);
     if (!strcmp(name.Get(), "looplength")) found.length = VYR_ParseLongLong(value, nullptr, 10), length_decides = true;
     if (!strcmp(name.Get(), "loopend")) found.end = ParseLoopTime(value, rate), length_decides = false;

@@ -18,6 +18,7 @@ static int64_t SeekPart(void *userdata, int64_t offset, int whence) {
   if (target < 0) return VYR_SetError("Seek before start of data"), -1;
   target = std::min(target, part->length);
   const int64_t place = VYR_SeekIO(part->parent, part->start + target, VYR_IO_SEEK_START);
+  part->failed |= place != part->start + target;
   if (place < 0) return place;
   if (place != part->start + target) return VYR_SetError("Error seeking in datastream"), -1;
   return part->position = target;
@@ -30,6 +31,7 @@ static size_t ReadPart(void *userdata, void *buffer, size_t size, VYR_IOStatus *
   const size_t got = wanted ? VYR_ReadIO(part->parent, buffer, wanted) : 0;
   part->position += int64_t(got);
   if (got < size) *status = got == left ? VYR_IO_STATUS_EOF : VYR_GetIOStatus(part->parent);
+  part->failed |= *status == VYR_IO_STATUS_ERROR;
   return got;
 }
 

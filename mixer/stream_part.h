@@ -9,6 +9,7 @@ struct MIX_StreamPart {
   VYR_IOStream *parent;
   int64_t start, length;  // in the parent
   int64_t position;       // in the part
+  bool failed;            // the parent could once not be read or moved
 };
 
 // Shows the parent from its place to its end; null with an error. The record must outlive the stream; closing that

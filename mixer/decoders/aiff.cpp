@@ -1,6 +1,8 @@
 // AIFF and AIFF-C: chunks, of which one describes the samples, one holds them, and others tell about them.
 #include <vyr3/format.h>
 
+#include <algorithm>
+
 #include "../metadata.h"
 #include "base/bytes.h"
 #include "base/owner.h"
@@ -17,6 +19,7 @@ constexpr uint32_t kPlain = Id("AIFF");  // what stands for the compression of p
 struct AIFFFile {
   VYR_IOStream *io;
   VYR_PropertiesID props;
+  MIX_Fields tag_fields;
   int64_t size, start;  // of the stream; of the samples, 0 without any
   uint32_t type, compression;
   bool has_common, has_version;
@@ -86,7 +89,8 @@ bool ReadSoundHeader(AIFFFile *file) {
 }
 
 bool ReadText(AIFFFile *file, uint32_t id, uint32_t length) {
-  OwnedMemory<char> text(static_cast<char *>(VYR_AllocateMemory(size_t(length) + 1)));
+  length = std::min<uint32_t>(length, 1 << 20);  // nobody reads more
+  OwnedMemory<char> text(static_cast<char *>(VYR_AllocateMemory(length + 1)));
   if (!text || ReadUpTo(file->io, text.Get(), length) < length) return false;
   text[length] = 0;
   char name[5] = {}, key[64];
@@ -116,7 +120,7 @@ bool ReadChunk(AIFFFile *file, uint32_t id, uint32_t length) {
     case Id("ANNO"):
       return ReadText(file, id, length);
     case Id("ID3 "):
-      return MIX_ReadTagChunk(file->io, file->props, length);
+      return MIX_ReadTagChunk(file->io, &file->tag_fields, length);
   }
   return true;
 }
@@ -152,7 +156,7 @@ bool ReadForm(AIFFFile *file) {
 
 bool MIX_AIFF_InitAudio(VYR_IOStream *io, VYR_AudioSpec *spec, VYR_PropertiesID props, int64_t *duration_frames,
                         void **audio_state) {
-  AIFFFile file = {io, props};
+  AIFFFile file = {io, props, {props}};
   if (!io || !ReadForm(&file) || !ReadChunks(&file)) return false;
   const SampleKind *kind = FindKind(file.bits, file.compression);
   if (!kind) return VYR_SetError("AIFF: unsupported data format");

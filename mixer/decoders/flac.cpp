@@ -25,7 +25,7 @@ struct Client {
 };
 struct Prober : Client {
   VYR_AudioSpec spec;
-  VYR_PropertiesID props;
+  MIX_Fields *fields;
   MIX_LoopInfo *loop;
 };
 struct FlacTrack : LoopedTrack, Client {
@@ -92,7 +92,7 @@ static void ReadComments(const FLAC__StreamMetadata_VorbisComment &block, const 
     return entry.entry ? reinterpret_cast<const char *>(entry.entry) : "";
   };
   for (unsigned i = 0; i < block.num_comments; ++i) texts[i] = text_of(block.comments[i]);
-  MIX_ReadVorbisComments(prober.props, prober.spec.freq, text_of(block.vendor_string), texts.Get(),
+  MIX_ReadVorbisComments(prober.fields, prober.spec.freq, text_of(block.vendor_string), texts.Get(),
                          int(block.num_comments), prober.loop);
 }
 
@@ -120,7 +120,8 @@ static bool InitAudio(VYR_IOStream *io, VYR_AudioSpec *spec, VYR_PropertiesID pr
   OwnedMemory<FlacAudio> audio(AllocateRecord<FlacAudio>());
   if (!audio) return false;
   audio->ogg = ogg;
-  Prober prober = {{io}, {}, props, &audio->loop};
+  MIX_Fields fields = {props};
+  Prober prober = {{io}, {}, &fields, &audio->loop};
   Decoder decoder(Open(ogg, IgnoreFrame, TakeMetadata, &prober));
   if (!decoder || !CheckSoundSpec(prober.spec)) return false;
   *spec = prober.spec;

@@ -84,8 +84,11 @@ static mpg123_handle *OpenFrame(VYR_IOStream *io, VYR_AudioSpec *spec) {
 static mpg123_handle *Open(VYR_IOStream *io, VYR_AudioSpec *spec) {
   constexpr int64_t kLongestFrame = 1729;
   Handle handle(OpenWith(0, io));
-  if (!handle || ReadFormat(handle.Get(), spec)) return handle.Take();
-  return VYR_GetIOSize(io) <= kLongestFrame ? OpenFrame(io, spec) : nullptr;
+  if (!handle) return nullptr;
+  if (!ReadFormat(handle.Get(), spec)) return VYR_GetIOSize(io) <= kLongestFrame ? OpenFrame(io, spec) : nullptr;
+  // Now that it is known for music, what is behind any damage still plays.
+  mpg123_param(handle.Get(), MPG123_RESYNC_LIMIT, -1, 0);
+  return handle.Take();
 }
 
 // ---- The audio ----

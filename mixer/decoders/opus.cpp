@@ -73,8 +73,9 @@ static bool InitAudio(VYR_IOStream *io, VYR_AudioSpec *spec, VYR_PropertiesID pr
   if (!head) return VYR_SetError("Couldn't get Opus info; corrupt data?");
   const VYR_AudioSpec found = {VYR_AUDIO_F32, head->channel_count, kRate};
   if (!CheckSoundSpec(found)) return false;
+  MIX_Fields fields = {props};
   if (const OpusTags *tags = op_tags(file.Get(), -1))
-    MIX_ReadVorbisComments(props, kRate, tags->vendor, tags->user_comments, tags->comments, loop.Get());
+    MIX_ReadVorbisComments(&fields, kRate, tags->vendor, tags->user_comments, tags->comments, loop.Get());
   const int64_t frames = op_pcm_total(file.Get(), -1);
   *spec = found;
   *duration_frames = SettleLoop(loop.Get(), props, frames < 0 ? MIX_DURATION_UNKNOWN : frames);

@@ -160,8 +160,8 @@ bool ReadBlocks(VocFile *file) {
   if (!VYR_ReadU16LE(file->io, &start)) return false;
   uint8_t type, length[4] = {};
   for (int64_t place = start; VYR_SeekIO(file->io, place, VYR_IO_SEEK_START) >= 0;) {
-    if (!VYR_ReadU8(file->io, &type) || !type)
-      return !file->in_loop || VYR_SetError("VOC has a LOOP without a matching LOOPEND");
+    if (!VYR_ReadU8(file->io, &type) && VYR_GetIOStatus(file->io) == VYR_IO_STATUS_ERROR) return false;
+    if (!type) return !file->in_loop || VYR_SetError("VOC has a LOOP without a matching LOOPEND");
     if (ReadUpTo(file->io, length, 3) < 3) return false;
     if (!ReadBlock(file, type, ReadU32LE(length))) return false;
     if (file->blocks.Failed() || file->blocks.Count() > kMost) return VYR_SetOutOfMemoryError();

@@ -80,8 +80,9 @@ static bool InitAudio(VYR_IOStream *io, VYR_AudioSpec *spec, VYR_PropertiesID pr
   if (!info) return VYR_SetError("Couldn't get Ogg Vorbis info; corrupt data?");
   const VYR_AudioSpec found = {VYR_AUDIO_F32, info->channels, int(info->rate)};
   if (!CheckSoundSpec(found)) return false;
+  MIX_Fields fields = {props};
   if (const VorbisComment *comment = codec.ov_comment(&opened.file, -1))
-    MIX_ReadVorbisComments(props, found.freq, comment->vendor, comment->user_comments, comment->comments, loop.Get());
+    MIX_ReadVorbisComments(&fields, found.freq, comment->vendor, comment->user_comments, comment->comments, loop.Get());
   const int64_t frames = codec.ov_pcm_total(&opened.file, -1);
   *spec = found;
   *duration_frames = SettleLoop(loop.Get(), props, frames < 0 ? MIX_DURATION_UNKNOWN : frames);

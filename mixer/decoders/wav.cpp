@@ -28,6 +28,7 @@ struct WavFile {
   VYR_IOStream *io;
   VYR_PropertiesID props;
   WavAudio *audio;
+  MIX_Fields tag_fields;
   bool has_format, has_data;
   List<Loop> loops{};
 };
@@ -187,7 +188,7 @@ bool ReadLoops(WavFile *file, uint32_t length) {
     const bool forward = !ReadU32LE(record + 4);
     if (forward && first < end) file->loops.Push({first, end, passes ? passes : -1, file->loops.Count()});
   }
-  return true;
+  return !count || VYR_GetIOStatus(file->io) != VYR_IO_STATUS_ERROR;
 }
 
 struct Text {
@@ -206,6 +207,7 @@ const Text *FindText(const char *id) {
 
 // Looks for texts at every byte: not all programs fill up odd ones.
 bool ReadTexts(WavFile *file, uint32_t length) {
+  length = std::min<uint32_t>(length, 1 << 20);  // nobody reads more
   OwnedMemory<char> list(static_cast<char *>(VYR_AllocateMemory(length)));
   if (!list) return false;
   if (ReadUpTo(file->io, list.Get(), length) < length)
@@ -245,7 +247,7 @@ bool ReadChunk(WavFile *file, uint32_t id, uint32_t length, int64_t place) {
       return ReadTexts(file, length);
     case Id("id3 "):
     case Id("ID3 "):
-      return MIX_ReadTagChunk(file->io, file->props, length);
+      return MIX_ReadTagChunk(file->io, &file->tag_fields, length);
   }
   return true;
 }
@@ -336,7 +338,7 @@ bool MIX_WAV_InitAudio(VYR_IOStream *io, VYR_AudioSpec *spec, VYR_PropertiesID p
                        void **audio_state) {
   Owner<WavAudio, FreeAudio> audio(io ? AllocateRecord<WavAudio>() : nullptr);
   if (!audio) return false;
-  WavFile file = {io, props, audio.Get()};
+  WavFile file = {io, props, audio.Get(), {props}};
   if (!ReadChunks(&file)) return false;
   if (!file.has_format) return VYR_SetError("Bad WAV file (no FMT chunk)");
   if (!file.has_data) return VYR_SetError("Bad WAV file (no DATA chunk)");

@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "../decoder.h"
+#include "../stream_part.h"
 #include "base/bytes.h"
 #include "base/errors.h"
 #include "base/owner.h"
@@ -48,14 +49,42 @@ static int Seek(void *io, long offset, int whence) {
 static long Tell(void *io) { return long(VYR_TellIO(static_cast<VYR_IOStream *>(io))); }
 static constexpr xmp_callbacks kCallbacks = {Read, Seek, Tell, nullptr};
 
+static bool Load(Player *player, VYR_IOStream *io) {
+  MIX_StreamPart part;  // unlike a file, it can be moved behind its end, as damaged modules ask for
+  Owner<VYR_IOStream, VYR_CloseIO> whole(MIX_OpenStreamPart(&part, io));
+  if (!whole) return false;
+  const int code = xmp_load_module_from_callbacks(player->context, whole.Get(), kCallbacks);
+  player->loaded = !code;
+  if (part.failed) return VYR_SetError("Error reading from datastream");  // the library takes it for the end
+  return player->loaded || SetModuleError("xmp_load_module_from_memory", code);
+}
+
+// Damaged modules make the library write where nothing is: when the loop of a sample without data is to be inverted,
+// and when notes are to sound on in the background, for which only some modules have channels.
+static void Disarm(xmp_context context) {
+  constexpr int kNoteAction = 0x83;
+  xmp_module_info info;
+  xmp_frame_info state;
+  xmp_get_module_info(context, &info);
+  xmp_get_frame_info(context, &state);
+  const xmp_module &module = *info.mod;
+  for (int i = 0; i < module.smp; ++i)
+    if (!module.xxs[i].data) module.xxs[i].flg &= ~XMP_SAMPLE_LOOP;
+  if (state.virt_channels > module.chn) return;
+  for (int i = 0; i < module.trk; ++i)
+    for (xmp_event *event = module.xxt[i]->event, *end = event + module.xxt[i]->rows; event < end; ++event) {
+      if (event->fxt == kNoteAction) event->fxt = event->fxp = 0;
+      if (event->f2t == kNoteAction) event->f2t = event->f2p = 0;
+    }
+}
+
 // The player is to be ended in any case.
 static bool Start(Player *player, VYR_IOStream *io, int rate) {
   player->context = xmp_create_context();
   if (!player->context) return VYR_SetOutOfMemoryError();
-  if (int code = xmp_load_module_from_callbacks(player->context, io, kCallbacks))
-    return SetModuleError("xmp_load_module_from_memory", code);
-  player->loaded = true;
+  if (!Load(player, io)) return false;
   if (int code = xmp_start_player(player->context, rate, 0)) return SetModuleError("xmp_start_player", code);
+  Disarm(player->context);
   return player->started = true;
 }
 

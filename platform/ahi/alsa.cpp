@@ -8,6 +8,7 @@
 #include <system_error>
 #include <utility>
 
+#include "base/bytes.h"
 #include "platform/ahi/ahi_p.h"
 #include "platform/exec/inside.h"
 
@@ -16,6 +17,7 @@ namespace {
 // What we use of libasound.
 enum { kPlayback = 0, kCapture = 1 };
 enum { kInterleaved = 3 };
+enum { kNoAutoChannels = 0x20000 };  // refuse more than there are, instead of leaving some out
 enum { kSigned8 = 0, kSigned16LE = 2, kSigned16BE = 3, kSigned32LE = 10, kSigned32BE = 11 };
 using ErrorHandler = void (*)(const char *file, int line, const char *function, int error, const char *format, ...);
 
@@ -72,7 +74,8 @@ constexpr std::chrono::seconds kPatience(1);  // with a sound system that doesn'
 void *Connect(const SoundFormat &format, bool recording, bool real_time) {
   const Alsa &alsa = GetAlsa();
   void *stream;
-  if (alsa.open(&stream, "default", recording ? kCapture : kPlayback, 0) < 0) return nullptr;
+  const int mode = format.channels > 2 ? kNoAutoChannels : 0;
+  if (alsa.open(&stream, "default", recording ? kCapture : kPlayback, mode) < 0) return nullptr;
   constexpr bool kBigEndian = __BYTE_ORDER__ == __ORDER_BIG_ENDIAN__;
   int wide = recording && kBigEndian ? kSigned32BE : kSigned32LE;
   int samples = format.bits == 8 ? kSigned8 : format.bits == 32 ? wide : wide - kSigned32LE + kSigned16LE;
@@ -84,6 +87,23 @@ void *Connect(const SoundFormat &format, bool recording, bool real_time) {
   }
   if (recording) alsa.start(stream);
   return stream;
+}
+
+// Frames for eight speakers become frames for two, in place.
+void MixDown(uint8_t *frames, size_t count) {
+  // What each of the two gets, in 64ths. Six channels fit in; with eight, the loudest places may be cut.
+  constexpr int kLeft[] = {19, 0, 16, 10, 13, 6, 16, 10}, kRight[] = {0, 19, 10, 16, 13, 6, 10, 16};
+  const uint8_t *from = frames;
+  for (uint8_t *to = frames; count; --count, to += 8) {
+    int64_t left = 0, right = 0;
+    for (int channel = 0; channel < 8; ++channel, from += 4) {
+      const int64_t sample = int32_t(ReadU32LE(from));
+      left += sample * kLeft[channel];
+      right += sample * kRight[channel];
+    }
+    WriteU32LE(to, uint32_t(std::clamp<int64_t>(left / 64, INT32_MIN, INT32_MAX)));
+    WriteU32LE(to + 4, uint32_t(std::clamp<int64_t>(right / 64, INT32_MIN, INT32_MAX)));
+  }
 }
 }  // namespace
 
@@ -103,17 +123,24 @@ struct HostSound::Talk {
 
 void HostSound::Talk::Run() {
   const bool real_time = RunInRealTime();
+  SoundFormat opened = format;
   void *stream = nullptr;
   Clock::time_point next_try = {};
   std::unique_lock guard(lock);
   while (changed.wait(guard, [this] { return closing || wanted; }), wanted) {
     guard.unlock();
     if (!stream && Clock::now() >= next_try) {
-      stream = Connect(format, recording, real_time);
+      opened.channels = format.channels;
+      stream = Connect(opened, recording, real_time);
+      if (!stream && opened.channels > 2) {
+        opened.channels = 2;
+        stream = Connect(opened, recording, real_time);
+      }
       next_try = Clock::now() + kPatience;
     }
+    if (opened.channels < format.channels) MixDown(frames.data(), wanted);
     const bool done = stream && TransferAll(stream, recording ? GetAlsa().read : GetAlsa().write, frames.data(), wanted,
-                                            format.FrameSize());
+                                            opened.FrameSize());
     if (stream && !done) GetAlsa().close(std::exchange(stream, nullptr));
     guard.lock();
     good = done;

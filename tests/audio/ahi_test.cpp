@@ -149,11 +149,11 @@ struct SoundSystem {
     PlayToFile(nullptr);
   }
   ~SoundSystem() { unsetenv("ALSA_CONFIG_PATH"); }
-  void Change(const std::string &file) {
+  void Change(const std::string &file, const std::string &more = "pcm.default card") {
     std::ofstream(settings + ".new") << (file.empty() ? ""
-                                                      : "pcm.nothing.type null\npcm.default { type file; format raw; "
+                                                      : "pcm.nothing.type null\npcm.card { type file; format raw; "
                                                         "slave.pcm nothing; file \"" +
-                                                            file + "\" }\n");
+                                                            file + "\" }\n" + more + "\n");
     std::filesystem::rename(settings + ".new", settings);
   }
   static bool Missing() { return !dlopen("libasound.so.2", RTLD_NOW); }
@@ -190,6 +190,38 @@ TEST_F(Ahi, LeavesASoundSystemBehindThatHangs) {
   VYR_Quit();
   ended = true;
   reader.join();
+}
+
+// All but the front ones were once left out.
+TEST_F(Ahi, PlaysAllChannelsOnAStereoCard) {
+  if (SoundSystem::Missing()) GTEST_SKIP() << "no libasound";
+  SoundSystem system(folder);
+  system.Change(file,
+                "pcm.two { type multi; slaves.a { pcm card; channels 2 }\n"
+                "bindings { 0 { slave a; channel 0 } 1 { slave a; channel 1 } } }\n"
+                "pcm.default { type plug; slave.pcm two }");
+  Start();
+  const VYR_AudioSpec spec = {VYR_AUDIO_F32, 6, 44100};
+  VYR_AudioStream *stream = VYR_OpenAudioDeviceStream(VYR_AUDIO_DEVICE_DEFAULT_PLAYBACK, &spec, nullptr, nullptr);
+  for (int channel = 0; channel < 6; ++channel) {
+    std::vector<float> frames(6 * 500);
+    for (int i = 0; i < 500; ++i) frames[i * 6 + channel] = 1;
+    VYR_PutAudioStreamData(stream, frames.data(), int(frames.size() * 4));
+  }
+  VYR_FlushAudioStream(stream);
+  VYR_ResumeAudioStreamDevice(stream);
+  EXPECT_TRUE(WaitFor([&] { return !VYR_GetAudioStreamAvailable(stream); }));
+  VYR_Quit();
+
+  std::ifstream played(file, std::ios::binary);
+  std::string sides;  // where each is louder
+  std::pair<uint32_t, uint32_t> last = {};
+  for (char frame[8]; played.read(frame, sizeof frame);) {
+    const std::pair now = {ReadU32LE(frame), ReadU32LE(frame + 4)};
+    if (now != last) sides += now.first > now.second ? 'L' : now.first < now.second ? 'R' : now.first ? 'C' : '.';
+    last = now;
+  }
+  EXPECT_EQ(sides, "LRCCLR.");
 }
 
 TEST_F(Ahi, HearsWhatTheExamplePlays) {

@@ -173,17 +173,40 @@ TEST_F(CodecsTest, Mp3FilesMayBeASingleFrame) {
   EXPECT_EQ(Decode("ID3" + Bytes("\3\0\0\0\0\0\17TIT2\0\0\0\5\0\0\0Name", 22) + song).samples.size(), 24000u);
 }
 
+TEST_F(CodecsTest, Mp3FilesGoOnBehindDamage) {
+  Bytes songs;
+  for (int i = 0; i < 10; ++i) songs += ReadFile("song.mp3");
+  songs.replace(songs.size() / 2, 3000, Bytes(3000, 'x'));
+  const Decoded decoded = Decode(songs);
+  EXPECT_GT(decoded.samples.size(), 230000u);
+  EXPECT_GT(decoded.duration, 230000);
+}
+
 // ---- Tracker modules ----
 
-// Two patterns of 64 rows, 7.68 seconds each, of one tone that gets higher with each beat.
-static Bytes Module() {
-  Bytes file = Field("Tune", 20) + Field("Tone", 22) + BE(16, 2) + BE(0, 1) + BE(64, 1) + BE(0, 2) + BE(16, 2);
-  for (int i = 1; i < 31; ++i) file += Zeros(28) + BE(1, 2);
-  file += BE(2, 1) + BE(127, 1) + BE(0, 1) + BE(1, 1) + Zeros(126) + "M.K.";
-  for (int row = 0; row < 128; ++row)
-    file += (row % 4 ? Zeros(4) : BE(uint32_t(856 - row * 4) << 16 | 0x1000, 4)) + Zeros(12);
-  for (int i = 0; i < 32; ++i) file += char(i % 32 < 16 ? i * 6 : -i * 3);
-  return file;
+// A module of Fast Tracker: a note, and 64 rows to hear it.
+static Bytes FastModule() {
+  const Bytes rows = "\x83\x31\x01" + Bytes(63, '\x80');
+  return "Extended Module: " + Field("Tune", 20) + "\x1A" + Zeros(20) + LE(0x104, 2) + LE(276, 4) + LE(1, 2) +
+         LE(0, 2) + LE(1, 2) + LE(1, 2) + LE(1, 2) + LE(1, 2) + LE(6, 2) + LE(125, 2) + Zeros(256) + LE(9, 4) +
+         Zeros(1) + LE(64, 2) + LE(rows.size(), 2) + rows + LE(263, 4) + Zeros(23) + LE(1, 2) + LE(40, 4) + Zeros(230) +
+         LE(8000, 4) + LE(0, 4) + LE(32, 4) + "@" + Zeros(1) + "\1\x80" + Zeros(24) + Triangle(8000);
+}
+
+// A module of Impulse Tracker without instruments: in half of 32 channels, notes that are to sound on behind the next.
+static Bytes ImpulseModule() {
+  Bytes rows;
+  for (int row = 0; row < 64; ++row) {
+    for (int channel = 17; channel <= 32; ++channel)
+      rows += char(0x80 | channel) + Bytes(row % 2 ? "\3<\1" : "\x0B<\1\x13\x74");
+    rows += Zeros(1);
+  }
+  const Bytes sample = "IMPS" + Zeros(13) + "\x40\x11\x40" + Zeros(26) + "\1\x20" + LE(32, 4) + LE(0, 4) + LE(32, 4) +
+                       LE(8363, 4) + Zeros(8) + LE(0xCA + 80, 4) + Zeros(4) + Triangle(32);
+  return "IMPM" + Field("Tune", 26) + LE(0x1004, 2) + LE(2, 2) + LE(0, 2) + LE(1, 2) + LE(1, 2) + LE(0x214, 2) +
+         LE(0x200, 2) + LE(1, 2) + LE(0, 2) + Bytes("\x80\x30\6\x7D\x80\0", 6) + Zeros(10) + Bytes(64, ' ') +
+         Bytes(64, '@') + Bytes("\0\xFF", 2) + LE(0xCA, 4) + LE(0xCA + sample.size(), 4) + sample + LE(rows.size(), 2) +
+         LE(64, 2) + Zeros(4) + rows;
 }
 
 TEST_F(CodecsTest, ModulesEndAfterOnePassAndSeekInsideOfPatterns) {
@@ -219,6 +242,32 @@ TEST_F(CodecsTest, ModulesMayHaveAnEmptyMessage) {
   const Decoded tune = Decode(file);
   EXPECT_EQ(tune["title"], "Tune") << tune.error;
   EXPECT_EQ(tune["copyright"], "-");
+}
+
+// A file can't be moved behind its end, as the library asks for.
+TEST_F(CodecsTest, ModulesMayLackTheirEnd) {
+  const Bytes file = FastModule().substr(0, FastModule().size() - 5000), path = testing::TempDir() + "cut.xm";
+  ASSERT_TRUE(VYR_SaveFile(path.c_str(), file.data(), file.size())) << VYR_GetError();
+  MIX_AudioDecoder *decoder = MIX_CreateAudioDecoder(path.c_str(), 0);
+  ASSERT_TRUE(decoder) << VYR_GetError();
+  const VYR_AudioSpec spec = {VYR_AUDIO_S16, 1, kRate};
+  int16_t sound[1000];
+  EXPECT_EQ(MIX_DecodeAudio(decoder, sound, sizeof sound, &spec), int(sizeof sound));
+  EXPECT_GT(*std::max_element(sound, sound + 1000), 1000);
+  MIX_DestroyAudioDecoder(decoder);
+  VYR_RemovePath(path.c_str());
+}
+
+// Both once ended the program: the library writes into samples and channels that aren't there.
+TEST_F(CodecsTest, ModulesMayAskForWhatTheyLack) {
+  Bytes inverted = Module();
+  inverted.replace(42, 8, BE(0xFFFF, 2) + Bytes("\0\x40\0\0\xFF\xFF", 6));  // the sample lies behind the file's end
+  inverted.replace(1084 + 2, 2, "\x1E\xFF");
+  inverted.resize(inverted.size() - 32);
+  EXPECT_TRUE(Decode(inverted).good);
+  const Decoded notes = Decode(ImpulseModule());
+  ASSERT_TRUE(notes.good) << notes.error;
+  EXPECT_GT(*std::max_element(notes.samples.begin(), notes.samples.end()), 1000);
 }
 
 TEST_F(CodecsTest, DamagedFilesEnd) {

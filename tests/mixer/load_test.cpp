@@ -36,7 +36,7 @@ void ExpectSound(MIX_Mixer *mixer, MIX_Audio *audio, const char *how) {
   MIX_DestroyAudio(audio);
 }
 
-// A stream that counts how often it is closed, and that can't be read from a place on.
+// A stream that counts how often it is closed, and that can't be read at a place, which others may lie behind.
 VYR_IOStream *OpenCounted(const Bytes &bytes, int *closed, const int64_t *broken = nullptr) {
   struct Source {
     VYR_IOStream *memory;
@@ -51,7 +51,8 @@ VYR_IOStream *OpenCounted(const Bytes &bytes, int *closed, const int64_t *broken
   };
   functions.read = [](void *userdata, void *buffer, size_t size, VYR_IOStatus *status) {
     auto source = static_cast<Source *>(userdata);
-    if (source->broken && VYR_TellIO(source->memory) >= *source->broken)
+    const int64_t place = VYR_TellIO(source->memory);
+    if (source->broken && place >= *source->broken && place < *source->broken + 100)
       return *status = VYR_IO_STATUS_ERROR, size_t{0};
     return VYR_ReadIO(source->memory, buffer, std::min<size_t>(size, 7));
   };
@@ -202,6 +203,55 @@ TEST_F(Loading, EndsWhereAFileCannotBeReadOn) {
     ASSERT_LT(heard.size(), whole.samples.size()) << "file " << &file - files;
     EXPECT_TRUE(std::equal(heard.begin(), heard.end(), whole.samples.begin())) << "file " << &file - files;
   }
+}
+
+// Half of a sound was once taken for all of it.
+TEST_F(Loading, FailsWhereADriveDoes) {
+  const std::pair<const char *, Bytes> files[] = {
+      {"WAV", Wav(WavFormat(1, 1, 16, 2) + ChunkLE("data", Count16(1, 5000)))},
+      {"ADPCM", Wav(WavFormat(17, 1, 4, 60, LE(113, 2)) + ChunkLE("data", Zeros(6000)))},
+      {"AU", ".snd" + BE(24, 4) + BE(10000, 4) + BE(3, 4) + BE(kRate, 4) + BE(1, 4) + Count16(1, 5000)},
+      {"AIFF",
+       ChunkBE("FORM", "AIFF" + ChunkBE("COMM", BE(1, 2) + BE(5000, 4) + BE(16, 2) + "\x40\x0E\xAC\x44" + Zeros(6)) +
+                           ChunkBE("SSND", Zeros(8) + Count16(1, 5000)))},
+      {"VOC", "Creative Voice File\x1A" + LE(26, 2) + Zeros(4) + "\1" + LE(5002, 3) + "\xD3" + Zeros(5001) + "\2" +
+                  LE(4998, 3) + Zeros(4998)},
+      {"FLAC", Ramp({})},
+      {"Ogg FLAC", ReadFile("ramp.oga")},
+      {"VORBIS", ReadFile("song.ogg")},
+      {"OPUS", ReadFile("song.opus")},
+      {"MPG123", ReadFile("song.mp3")},
+      {"XMP", Module()}};
+  for (const auto &[name, file] : files)
+    for (bool predecode : {false, true}) {
+      int closed = 0;
+      int64_t broken = INT64_MAX;
+      EXPECT_TRUE(MIX_LoadAudioFromStream(nullptr, OpenCounted(file, &closed, &broken), predecode, true)) << name;
+      broken = int64_t(file.size() / 2);
+      EXPECT_FALSE(MIX_LoadAudioFromStream(nullptr, OpenCounted(file, &closed, &broken), predecode, true)) << name;
+      EXPECT_EQ(closed, 2) << name;
+    }
+  // Others play up to there, but a module is read at once.
+  int closed = 0;
+  const int64_t broken = 1500;
+  const Bytes module = Module();
+  EXPECT_FALSE(MIX_CreateAudioDecoderFromStream(OpenCounted(module, &closed, &broken), true, 0));
+}
+
+// Sounds once became endless, as the number of their loops was lost.
+TEST(LoadingSounds, KeepsLoopsInEveryLackOfMemory) {
+  const std::pair<Bytes, int> files[] = {{Ramp({"LOOPSTART=5000", "LOOPLENGTH=3000", "LOOPCOUNT=3"}), 26000},
+                                         {ReadFile("song.ogg"), 38000},
+                                         {ReadFile("song.opus"), 38000}};
+  for (const auto &[file, duration] : files)
+    SweepAllocations([&] {
+      MIX_Audio *audio =
+          MIX_Init() ? MIX_LoadAudioFromStream(nullptr, VYR_IOFromConstMem(file.data(), file.size()), false, true)
+                     : nullptr;
+      EXPECT_TRUE(!audio || MIX_GetAudioDuration(audio) == duration) << MIX_GetAudioDuration(audio);
+      MIX_Quit();
+      return audio != nullptr;
+    });
 }
 
 TEST(LoadingSounds, SurvivesEveryLackOfMemory) {

@@ -151,6 +151,23 @@ TEST_F(Tags, CommentsMayTellTimes) {
   EXPECT_EQ(texts["ogg.vendor"], "me");
 }
 
+// Fields whose names were chosen for it once took minutes.
+TEST_F(Tags, HaveThousandsOfFieldsAtMost) {
+  std::vector<std::pair<Bytes, Bytes>> items;
+  std::vector<Bytes> comments;
+  for (int i = 0; i < 6000; ++i) {
+    items.emplace_back("field" + std::to_string(i), "text");
+    comments.push_back(items.back().first + "=text");
+  }
+  comments.insert(comments.end(), {"LOOPSTART=10", "LOOPLENGTH=20", "LOOPCOUNT=2"});
+  const Decoded sound = Decode(APE(2000, true, items) + Sound() + APE(2000, true, items));
+  EXPECT_EQ(sound.samples, CountSamples(1, 40));
+  EXPECT_LT(sound.texts.size(), 5000u);
+  const Decoded ramp = Decode(Ramp(comments), {.most = 1});
+  EXPECT_EQ(ramp.duration, 20020);
+  EXPECT_LT(ramp.texts.size(), 5000u);
+}
+
 // Tags that claim more than there is once moved the sound's start behind the file's end.
 TEST_F(Tags, MayLie) {
   const Bytes long_tag = "ID3" + Bytes("\3\0\0", 3) + Sevens(1 << 20);

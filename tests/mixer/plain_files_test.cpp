@@ -76,6 +76,35 @@ TEST_F(AIFF, TellsItsTextsAndFindsEveryFrame) {
   for (const Bytes &rest : {Zeros(3), Bytes(20, 'x')}) EXPECT_EQ(Decode(file + rest).duration, 50);
 }
 
+// On 32 bits it was once written over what lay behind it.
+TEST_F(AIFF, MayHaveATextOfFourGigabytes) {
+  struct Sparse {
+    Bytes start;
+    int64_t place, taken;
+    int64_t Size() const { return int64_t(start.size()) + ~0u; }
+  } file = {"FORM" + BE(1 << 30, 4) + "AIFF" + Common(1, 10, 16) + SoundData(Count16(1, 10, true)) + "NAME" +
+            BE(~0u, 4)};
+  VYR_IOStreamInterface functions;
+  VYR_INIT_INTERFACE(&functions);
+  functions.size = [](void *userdata) { return static_cast<Sparse *>(userdata)->Size(); };
+  functions.seek = [](void *userdata, int64_t offset, int whence) {
+    auto sparse = static_cast<Sparse *>(userdata);
+    const int64_t from[] = {0, sparse->place, sparse->Size()};
+    return sparse->place = from[whence] + offset;
+  };
+  functions.read = [](void *userdata, void *buffer, size_t size, VYR_IOStatus *) {
+    auto sparse = static_cast<Sparse *>(userdata);
+    for (size_t i = 0; i < size; ++i, ++sparse->place)
+      static_cast<char *>(buffer)[i] = sparse->place < int64_t(sparse->start.size()) ? sparse->start[sparse->place] : 0;
+    sparse->taken += int64_t(size);
+    return size;
+  };
+  MIX_AudioDecoder *decoder = MIX_CreateAudioDecoderFromStream(VYR_OpenIO(&functions, &file), true, 0);
+  EXPECT_TRUE(decoder) << VYR_GetError();
+  EXPECT_LT(file.taken, 4 << 20);
+  MIX_DestroyAudioDecoder(decoder);
+}
+
 TEST_F(AIFF, RefusesWhatItCannotPlay) {
   const Bytes sound = SoundData(Count16(1, 10, true)), common = Common(1, 10, 16, "NONE");
   EXPECT_TRUE(Decode(Packed(common + sound)).good);

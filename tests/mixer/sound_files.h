@@ -68,6 +68,23 @@ inline Bytes Ramp(const std::vector<Bytes> &comments) {
   return "fLaC" + BE(0, 1) + file.substr(5, info - 5) + "\x84" + BE(block.size(), 3) + block + file.substr(frames);
 }
 
+// 8-bit samples that go up and down.
+inline Bytes Triangle(int size) {
+  Bytes samples;
+  for (int i = 0; i < size; ++i) samples += char(i % 32 < 16 ? i % 32 * 6 : -(i % 32) * 3);
+  return samples;
+}
+
+// A tracker module: two patterns of 64 rows, 7.68 seconds each, of one tone that gets higher with each beat.
+inline Bytes Module() {
+  Bytes file = Field("Tune", 20) + Field("Tone", 22) + BE(16, 2) + BE(0, 1) + BE(64, 1) + BE(0, 2) + BE(16, 2);
+  for (int i = 1; i < 31; ++i) file += Zeros(28) + BE(1, 2);
+  file += BE(2, 1) + BE(127, 1) + BE(0, 1) + BE(1, 1) + Zeros(126) + "M.K.";
+  for (int row = 0; row < 128; ++row)
+    file += (row % 4 ? Zeros(4) : BE(uint32_t(856 - row * 4) << 16 | 0x1000, 4)) + Zeros(12);
+  return file + Triangle(32);
+}
+
 // What a file gives to who decodes it alone.
 struct Decoded {
   bool good = false;
