@@ -16,7 +16,7 @@ bool IMG_IsANI(VYR_IOStream *source) {
 constexpr uint32_t kTicksPerSecond = 60, kHeaderSize = 36;
 enum HeaderFlag { kFilesInside = 1, kHasSequence = 2 };
 
-constexpr uint32_t Name(const char (&name)[5]) {
+static constexpr uint32_t Name(const char (&name)[5]) {
   return uint32_t(name[3]) << 24 | uint32_t(name[2]) << 16 | uint32_t(name[1]) << 8 | uint32_t(name[0]);
 }
 
@@ -172,35 +172,25 @@ static bool IMG_ResetANIDecoder(IMG_AnimationDecoder *decoder) {
 // ---- Writing
 
 namespace {
-struct ANIEncoder {
-  List<VYR_IOStream *> frames;  // each a CUR file: the surface may be drawn on again
-  List<uint32_t> rates;
-  ~ANIEncoder() {
-    for (VYR_IOStream *frame : frames) VYR_CloseIO(frame);
+class Chunks : public List<char> {
+ public:
+  void PushU32(uint32_t value) {
+    char bytes[4];
+    WriteU32LE(bytes, value);
+    Append(bytes, 4);
   }
+  void PushChunk(const char *name, const char *data, size_t size) {
+    Append(name, 4);
+    PushU32(uint32_t(size));
+    Append(data, size);
+    if (size % 2) Push(0);
+  }
+  void PushChunk(const char *name, const Chunks &data) { PushChunk(name, data.Data(), data.Count()); }
 };
 
-// Writes a chunk's name, and at the end its size, which isn't known before. Ask Finish whether all was written.
-class ChunkWriter {
- public:
-  ChunkWriter(VYR_IOStream *stream, const char *name, const char *type = "") : stream_(stream) {
-    written_ = Write(name, 4);
-    place_ = VYR_TellIO(stream);
-    written_ = written_ && place_ >= 0 && Write("\0\0\0", 4) && Write(type, strlen(type));
-  }
-  bool Write(const void *bytes, size_t size) { return VYR_WriteIO(stream_, bytes, size) == size; }
-  bool Finish() {
-    const int64_t end = VYR_TellIO(stream_), size = end - place_ - 4;
-    if (!written_ || end < 0) return false;
-    if (size > UINT32_MAX) return VYR_SetError("The animation is too large for an ANI file");
-    return VYR_SeekIO(stream_, place_, VYR_IO_SEEK_START) == place_ && VYR_WriteU32LE(stream_, uint32_t(size)) &&
-           VYR_SeekIO(stream_, end, VYR_IO_SEEK_START) == end && (size % 2 == 0 || Write("", 1));
-  }
-
- private:
-  VYR_IOStream *stream_;
-  int64_t place_;
-  bool written_;
+struct ANIEncoder {
+  Chunks frames;  // each a CUR file: the surface may be drawn on again
+  Chunks rates;   // four bytes each
 };
 }  // namespace
 
@@ -210,68 +200,64 @@ static bool IMG_CreateANIEncoder(IMG_AnimationEncoder *encoder, VYR_PropertiesID
 
 static bool IMG_AddANIEncoderFrame(IMG_AnimationEncoder *encoder, VYR_Surface *frame, uint64_t duration) {
   auto *ani = static_cast<ANIEncoder *>(encoder->state);
-  if (!ani->frames.Reserve(ani->frames.Count() + 1) || !ani->rates.Reserve(ani->rates.Count() + 1)) return false;
-  VYR_IOStream *file = VYR_IOFromDynamicMem();
-  if (!file) return false;
-  if (!IMG_SaveCURToStream(frame, file, false)) return VYR_CloseIO(file), false;
-  ani->frames.Push(file);
+  Owner<VYR_IOStream, VYR_CloseIO> stream(VYR_IOFromDynamicMem());
+  if (!stream || !IMG_SaveCURToStream(frame, stream.Get(), false)) return false;
+  VYR_SeekIO(stream.Get(), 0, VYR_IO_SEEK_START);
+  size_t size;
+  OwnedMemory<char> file(static_cast<char *>(VYR_LoadFileFromStream(stream.Get(), &size, false)));
+  constexpr size_t kAround = 16;  // its name, its size, and what else a chunk may need
+  if (!file || !ani->rates.Reserve(ani->rates.Count() + 4) ||
+      !ani->frames.Reserve(ani->frames.Count() + size + kAround))
+    return false;
+  ani->frames.PushChunk("icon", file.Get(), size);
   uint64_t ticks = IMG_ConvertEncoderDuration(encoder, duration, kTicksPerSecond);
-  ani->rates.Push(uint32_t(std::min<uint64_t>(ticks, UINT32_MAX)));
+  ani->rates.PushU32(uint32_t(std::min<uint64_t>(ticks, UINT32_MAX)));
   return true;
 }
 
-static bool WriteHeader(VYR_IOStream *stream, uint32_t count) {
-  uint8_t header[kHeaderSize] = {kHeaderSize};
+static void PushHeader(uint32_t count, Chunks *to) {
+  char header[kHeaderSize] = {kHeaderSize};
   WriteU32LE(header + 4, count);
   WriteU32LE(header + 8, count);
   header[28] = 1;  // the rate, for who doesn't read those of the steps
   header[32] = kFilesInside;
-  ChunkWriter chunk(stream, "anih");
-  return chunk.Write(header, kHeaderSize) && chunk.Finish();
+  to->PushChunk("anih", header, kHeaderSize);
 }
 
-static bool WriteText(VYR_IOStream *stream, const char *name, const char *text) {
-  if (!*text) return true;
-  ChunkWriter chunk(stream, name);
-  return chunk.Write(text, strlen(text) + 1) && chunk.Finish();
-}
-static bool WriteTexts(IMG_AnimationEncoder *encoder) {
-  const char *title = VYR_GetStringProperty(encoder->metadata, IMG_PROP_METADATA_TITLE, "");
-  const char *author = VYR_GetStringProperty(encoder->metadata, IMG_PROP_METADATA_AUTHOR, "");
-  if (!*title && !*author) return true;
-  ChunkWriter list(encoder->stream, "LIST", "INFO");
-  return WriteText(encoder->stream, "INAM", title) && WriteText(encoder->stream, "IART", author) && list.Finish();
-}
-
-static bool WriteRates(VYR_IOStream *stream, const List<uint32_t> &rates) {
-  ChunkWriter chunk(stream, "rate");
-  for (uint32_t rate : rates)
-    if (!VYR_WriteU32LE(stream, rate)) return false;
-  return chunk.Finish();
-}
-
-static bool WriteFrames(VYR_IOStream *stream, const List<VYR_IOStream *> &frames) {
-  ChunkWriter list(stream, "LIST", "fram");
-  for (VYR_IOStream *frame : frames) {
-    const void *bytes =
-        VYR_GetPointerProperty(VYR_GetIOProperties(frame), VYR_PROP_IOSTREAM_DYNAMIC_MEMORY_POINTER, nullptr);
-    ChunkWriter icon(stream, "icon");
-    if (!icon.Write(bytes, size_t(VYR_GetIOSize(frame))) || !icon.Finish()) return false;
+static bool PushTexts(VYR_PropertiesID metadata, Chunks *to) {
+  Chunks texts;
+  texts.Append("INFO", 4);
+  for (auto [name, property] : {std::pair{"INAM", IMG_PROP_METADATA_TITLE}, {"IART", IMG_PROP_METADATA_AUTHOR}}) {
+    const char *text = VYR_GetStringProperty(metadata, property, "");
+    if (*text) texts.PushChunk(name, text, strlen(text) + 1);
   }
-  return list.Finish();
+  if (texts.Count() > 4) to->PushChunk("LIST", texts);
+  return !texts.Failed();
 }
 
 static bool IMG_FinishANIEncoder(IMG_AnimationEncoder *encoder) {
   const auto *ani = static_cast<ANIEncoder *>(encoder->state);
   if (ani->frames.Empty()) return true;
-  ChunkWriter file(encoder->stream, "RIFF", "ACON");
-  return WriteHeader(encoder->stream, uint32_t(ani->frames.Count())) && WriteTexts(encoder) &&
-         WriteRates(encoder->stream, ani->rates) && WriteFrames(encoder->stream, ani->frames) && file.Finish();
+  Chunks frames, all, file;
+  frames.Append("fram", 4);
+  frames.Append(ani->frames.Data(), ani->frames.Count());
+  all.Append("ACON", 4);
+  PushHeader(uint32_t(ani->rates.Count() / 4), &all);
+  const bool told = PushTexts(encoder->metadata, &all);
+  all.PushChunk("rate", ani->rates);
+  all.PushChunk("LIST", frames);
+  file.PushChunk("RIFF", all);
+  if (!told || frames.Failed() || all.Failed() || file.Failed()) return VYR_SetOutOfMemoryError();
+  if (file.Count() > UINT32_MAX) return VYR_SetError("The animation is too large for an ANI file");
+  return VYR_WriteIO(encoder->stream, file.Data(), file.Count()) == file.Count();
 }
 
 static constexpr AnimationFormat kANIAnimation = {.create_decoder = IMG_CreateANIDecoder,
                                                   .read_frame = IMG_GetANIDecoderFrame,
                                                   .reset_decoder = IMG_ResetANIDecoder,
+                                                  .count_frames = [](IMG_AnimationDecoder *decoder) -> uint64_t {
+                                                    return static_cast<ANIDecoder *>(decoder->state)->step_count;
+                                                  },
                                                   .free_decoder_state = FreeState<ANIDecoder>,
                                                   .create_encoder = IMG_CreateANIEncoder,
                                                   .add_frame = IMG_AddANIEncoderFrame,

@@ -18,10 +18,10 @@ void IMG_FreeAnimation(IMG_Animation *animation) {
   VYR_FreeMemory(animation);
 }
 
-// Reads the frames that are left. Small files can hold many large ones: all together they stay below what a program
-// with 32-bit addresses could keep.
+// Small files can hold many large frames: all together they stay below what a program with 32-bit addresses could keep.
 static bool ReadFrames(IMG_AnimationDecoder *decoder, List<VYR_Surface *> *frames, List<int> *delays) {
   constexpr uint64_t kMost = uint64_t(2) << 30;
+  const uint64_t count = decoder->format->count_frames ? decoder->format->count_frames(decoder) : 1;
   uint64_t bytes = 0;
   for (;;) {
     VYR_Surface *frame;
@@ -32,7 +32,10 @@ static bool ReadFrames(IMG_AnimationDecoder *decoder, List<VYR_Surface *> *frame
     bytes += uint64_t(frame->pitch) * uint64_t(frame->h);
     if (frames->Failed()) VYR_DestroySurface(frame);
     if (frames->Failed() || delays->Failed()) return false;
-    if (bytes > kMost) return VYR_SetError("The animation is too large to be loaded at once");
+    // The first one tells how large all will be.
+    if (bytes > (frames->Count() == 1 ? kMost / std::max<uint64_t>(count, 1) : kMost))
+      return VYR_SetError(
+          "The animation is too large to be loaded at once: IMG_CreateAnimationDecoder gives its frames one at a time");
   }
   if (IMG_GetAnimationDecoderStatus(decoder) != IMG_DECODER_STATUS_COMPLETE) return false;
   return !frames->Empty() || VYR_SetError("Animation didn't contain any frames");

@@ -67,8 +67,9 @@ struct AnimationFormat {
   bool (*create_decoder)(IMG_AnimationDecoder *decoder, VYR_PropertiesID settings);
   // The frame comes zeroed. True with no picture is the end.
   bool (*read_frame)(IMG_AnimationDecoder *decoder, AnimationFrame *frame);
-  bool (*reset_decoder)(IMG_AnimationDecoder *decoder);  // the first frame comes next
-  void (*free_decoder_state)(void *state);               // FreeState<...>; also after a failed create_decoder
+  bool (*reset_decoder)(IMG_AnimationDecoder *decoder);     // the first frame comes next
+  uint64_t (*count_frames)(IMG_AnimationDecoder *decoder);  // before the first one is read; null: there is one
+  void (*free_decoder_state)(void *state);                  // FreeState<...>; also after a failed create_decoder
 
   // Makes the state; nothing is written yet. Null: animations can't be written.
   bool (*create_encoder)(IMG_AnimationEncoder *encoder, VYR_PropertiesID settings);

@@ -6,10 +6,9 @@
 #include <cstring>
 
 #include "animation_file.h"
-#include "base/errors.h"
 #include "base/pixel_format.h"
-#include "base/surface.h"
 #include "format.h"
+#include "picture.h"
 
 // A file that holds one picture: an animation of one frame.
 namespace {
@@ -67,7 +66,7 @@ static bool Start(IMG_AnimationDecoder *decoder, const AnimationRequest &request
   if (decoder->format && decoder->format->create_decoder(decoder, request.settings))
     return !VYR_GetBooleanProperty(request.settings, IMG_PROP_METADATA_IGNORE, false) || ForgetMetadata(decoder);
   FreeFormatState(decoder);
-  if (!CanBeOnePicture(decoder)) return false;
+  if (!HasEnded(decoder->stream) || !CanBeOnePicture(decoder)) return false;
   decoder->format = &kOnePicture;
   return ForgetMetadata(decoder) && MakeState<OnePicture>(decoder, request.type);
 }
@@ -112,7 +111,7 @@ IMG_AnimationDecoder *IMG_CreateAnimationDecoderWithProperties(VYR_PropertiesID 
 
 // No file makes more than so many pixels of a byte, but for small pictures.
 bool IMG_CheckFrameSize(IMG_AnimationDecoder *decoder, int width, int height) {
-  constexpr double kSmall = 1 << 24, kPixelsOfAByte = 10000;
+  constexpr double kSmall = 1 << 24, kPixelsOfAByte = 1 << 15;
   const double pixels = double(width) * height;
   const int64_t size = VYR_GetIOSize(decoder->stream);
   return pixels <= kSmall || size < 0 || pixels <= double(size) * kPixelsOfAByte ||

@@ -201,6 +201,9 @@ const AnimationFormat kAPNGAnimation = {.other_type = "APNG",
                                         .create_decoder = IMG_CreateAPNGDecoder,
                                         .read_frame = ReadFrame,
                                         .reset_decoder = IMG_ResetAPNGDecoder,
+                                        .count_frames = [](IMG_AnimationDecoder *decoder) -> uint64_t {
+                                          return static_cast<APNGDecoder *>(decoder->state)->frame_count;
+                                        },
                                         .free_decoder_state = FreeState<APNGDecoder>,
                                         .create_encoder = IMG_CreateAPNGEncoder,
                                         .add_frame = IMG_AddAPNGEncoderFrame,

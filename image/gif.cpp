@@ -63,9 +63,9 @@ class CodeReader {
 
  private:
   bool NextBlock() {
-    next_ = 0;
-    if (!ended_) size_ = reader_.Read(block_, reader_.Get8());
-    ended_ |= !size_;
+    next_ = size_ = 0;
+    if (!reader_.Failed() && !ended_) size_ = reader_.Read(block_, reader_.Get8());
+    ended_ = !size_;
     return !ended_;
   }
 
@@ -202,6 +202,7 @@ static bool ReadImage(BlockReader &reader, IMG_AnimationDecoder *decoder, Animat
     reader.Get8();
     SkipBlocks(reader);
   } else {
+    if (!decoder->width || !decoder->height) decoder->width = image.x + image.w, decoder->height = image.y + image.h;
     if (!IMG_CheckFrameSize(decoder, image.w, image.h)) return false;
     frame->picture = ReadPicture(reader, image, own.count ? own : gif->colors, gif);
     if (!frame->picture) return false;
@@ -215,7 +216,7 @@ static bool ReadImage(BlockReader &reader, IMG_AnimationDecoder *decoder, Animat
   return true;
 }
 
-// A file that is cut off ends there.
+// A file that is cut off ends there. A stream that fails doesn't.
 static bool ReadFrame(IMG_AnimationDecoder *decoder, AnimationFrame *frame) {
   auto *gif = static_cast<GIFDecoder *>(decoder->state);
   if (gif->done) return true;
@@ -230,6 +231,10 @@ static bool ReadFrame(IMG_AnimationDecoder *decoder, AnimationFrame *frame) {
     else if (block == kExtension)
       SkipBlocks(reader);
     gif->done = block == kTrailer || reader.Failed();
+  }
+  if (read && reader.Failed() && !HasEnded(decoder->stream)) {
+    VYR_DestroySurface(frame->picture);
+    return false;
   }
   reader.GiveBack();
   return read;
@@ -315,9 +320,28 @@ static bool IMG_ResetGIFDecoder(IMG_AnimationDecoder *decoder) {
          VYR_SetError("Failed to seek to beginning of GIF file");
 }
 
+static uint64_t CountFrames(IMG_AnimationDecoder *decoder) {
+  BlockReader reader(decoder->stream);
+  uint64_t count = 0;
+  for (uint8_t block; (block = reader.Get8()) != kTrailer && !reader.Failed();) {
+    if (block == kImage) {
+      reader.Get32LE();  // its place
+      const int width = reader.Get16LE(), height = reader.Get16LE(), flags = reader.Get8();
+      if (flags & 0x80) reader.Skip(size_t(6) << (flags & 7));
+      count += width && height;
+    }
+    if (block != kImage && block != kExtension) continue;
+    reader.Get8();
+    SkipBlocks(reader);
+  }
+  reader.MoveTo(static_cast<GIFDecoder *>(decoder->state)->first_block);
+  return count;
+}
+
 static constexpr AnimationFormat kAnimation = {.create_decoder = IMG_CreateGIFDecoder,
                                                .read_frame = ReadFrame,
                                                .reset_decoder = IMG_ResetGIFDecoder,
+                                               .count_frames = CountFrames,
                                                .free_decoder_state = FreeState<GIFDecoder>,
                                                .create_encoder = IMG_CreateGIFEncoder,
                                                .add_frame = IMG_AddGIFEncoderFrame,
@@ -349,10 +373,9 @@ VYR_Surface *IMG_LoadGIFFromStream(VYR_IOStream *source) {
 }
 
 static bool Save(VYR_Surface *surface, VYR_IOStream *destination) {
-  IMG_AnimationEncoder *encoder = IMG_CreateAnimationEncoderForStream(destination, false, "gif");
-  if (!encoder) return false;
-  bool added = IMG_AddAnimationEncoderFrame(encoder, surface, 0);
-  return IMG_CloseAnimationEncoder(encoder) && added;
+  int delay = 0;
+  IMG_Animation animation = {surface->w, surface->h, 1, &surface, &delay};
+  return IMG_SaveGIFAnimationToStream(&animation, destination, false);
 }
 const ImageFormat kGIFFormat = {"GIF", IMG_IsGIF, IMG_LoadGIFFromStream, Save, nullptr, &kAnimation};
 

@@ -22,7 +22,7 @@ struct BitmapHeader {
 
 // One image, as far as the search for the best of each size must know it.
 struct Candidate {
-  int64_t place;
+  int64_t place, end;  // what the directory says; some programs write no end
   int width, height, colors;
   int hot_x, hot_y;
 };
@@ -75,7 +75,7 @@ static void ReadRow(BlockReader &in, uint32_t bits, const uint32_t *colors, uint
   while (bytes++ % 4) in.Get8();
 }
 
-static bool LoadBitmap(VYR_IOStream *source, BlockReader &in, OwnedSurface &surface) {
+static bool LoadBitmap(VYR_IOStream *source, BlockReader &in, int64_t end, OwnedSurface &surface) {
   const BitmapHeader header = ReadBitmapHeader(in);
   const uint32_t bits = header.bits;
   if (in.Failed()) return VYR_SetError("Unexpected end of data");
@@ -85,7 +85,7 @@ static bool LoadBitmap(VYR_IOStream *source, BlockReader &in, OwnedSurface &surf
   }
   const int width = int(header.width), height = int(header.height >> 1);
   if (header.width >= 0x1000000 || header.height >= 0x1000000 || !width || !height ||
-      !CanHold(source, double(width) * height, 8.0 / (bits + 1))) {
+      !CanHold(source, double(width) * height, 8.0 / bits)) {
     return VYR_SetError("Unsupported or invalid ICO dimensions");
   }
   if (bits <= 8 && header.colors_used > 256) return VYR_SetError("Unsupported or incorrect biClrUsed field");
@@ -100,6 +100,9 @@ static bool LoadBitmap(VYR_IOStream *source, BlockReader &in, OwnedSurface &surf
   auto row = [&surface](int y) { return reinterpret_cast<uint32_t *>(RowOf(surface.Get(), y)); };
   for (int y = height; y-- && !in.Failed();) ReadRow(in, bits, colors, row(y), width);
   if (bits == 32) ShowInvisible(surface.Get());
+  // Many web sites have icons without a mask: what follows is another image, or nothing.
+  const int64_t place = in.Place(), mask_size = int64_t(width + 31) / 32 * 4 * height;
+  if (!in.Failed() && place <= end && end - place < mask_size) return true;
   // Then a bit for each pixel: 1 takes it away. Many programs set it for soft edges, too, which are meant to be seen.
   auto soft = [bits](uint32_t pixel) { return bits == 32 && pixel >> 24 > 0 && pixel >> 24 < 255; };
   for (int y = height; y-- && !in.Failed();) {
@@ -158,6 +161,7 @@ static bool FindCandidates(VYR_IOStream *source, Kind kind, List<Candidate> &can
     BlockReader in(source);
     const uint8_t *entry = &directory[i];
     Candidate candidate = {start + ReadU32LE(entry + 12)};
+    candidate.end = candidate.place + ReadU32LE(entry + 8);
     if (kind == kCursor) candidate.hot_x = ReadU16LE(entry + 4), candidate.hot_y = ReadU16LE(entry + 6);
     if (Examine(in, &candidate)) AddCandidate(candidate, candidates);
   }
@@ -174,7 +178,7 @@ static VYR_Surface *LoadImage(VYR_IOStream *source, const Candidate &candidate) 
   if (!in.MoveTo(candidate.place)) return nullptr;
   OwnedSurface surface;
   if (!bitmap) return IMG_LoadPNGFromStream(source);
-  return LoadBitmap(source, in, surface) ? surface.Take() : nullptr;
+  return LoadBitmap(source, in, candidate.end, surface) ? surface.Take() : nullptr;
 }
 
 // The first image, or the last one of the size that pointers have, carries the others.
@@ -227,6 +231,7 @@ static bool WriteImage(VYR_Surface *image, Kind kind, int64_t start, VYR_IOStrea
   entry[1] = uint8_t(image->h > 255 ? 0 : image->h);
   if (kind == kCursor) {
     VYR_PropertiesID properties = VYR_GetSurfaceProperties(image);
+    if (!properties) return false;
     WriteU16LE(entry + 4, uint16_t(VYR_GetNumberProperty(properties, kHotSpotX, 0)));
     WriteU16LE(entry + 6, uint16_t(VYR_GetNumberProperty(properties, kHotSpotY, 0)));
   }

@@ -4,7 +4,7 @@
 #include "format.h"
 #include "picture.h"
 
-constexpr uint32_t Name(const char (&name)[5]) {
+static constexpr uint32_t Name(const char (&name)[5]) {
   return uint32_t(name[0]) << 24 | uint32_t(name[1]) << 16 | uint32_t(name[2]) << 8 | uint32_t(name[3]);
 }
 
@@ -191,7 +191,7 @@ static bool Load(VYR_IOStream *source, BlockReader &in, OwnedSurface &surface) {
                                   picture.Indexed() ? VYR_PIXELFORMAT_INDEX8 : VYR_PIXELFORMAT_RGB24));
   if (!surface || (picture.Indexed() && !SetPalette(picture, surface.Get()))) return false;
   if (picture.masking & kTransparentColor) VYR_SetSurfaceColorKey(surface.Get(), true, picture.transparent);
-  return ReadBody(in, picture, surface.Get());
+  return !picture.width || ReadBody(in, picture, surface.Get());
 }
 
 VYR_Surface *IMG_LoadLBMFromStream(VYR_IOStream *source) {

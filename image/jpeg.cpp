@@ -94,7 +94,7 @@ static bool ReadPicture(Loader &load) {
     call.read_scanlines(jpeg, rows, count);
   }
   call.finish_decompress(jpeg);
-  return true;
+  return HasEnded(load.source);
 }
 
 // Colours for print are stored inverted: what is left of each light, and then of all of them.

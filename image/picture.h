@@ -12,6 +12,13 @@ inline bool CanHold(VYR_IOStream *source, double pixels, double pixels_per_byte,
 }
 constexpr double kSparePixels = 1 << 25;
 
+// Whether a stream that gave less than was asked for has ended; false with an error when it failed. Several formats
+// show what is left of a file that was cut off.
+inline bool HasEnded(VYR_IOStream *source) {
+  const VYR_IOStatus status = VYR_GetIOStatus(source);
+  return status == VYR_IO_STATUS_READY || status == VYR_IO_STATUS_EOF || VYR_SetError("Error reading from datastream");
+}
+
 // Whether check(bytes) holds for the next bytes. The stream stays where it is.
 template <size_t size, class Check>
 bool NextBytesAre(VYR_IOStream *source, Check check) {

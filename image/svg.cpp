@@ -17,18 +17,23 @@ bool IMG_IsSVG(VYR_IOStream *source) {
   return std::string_view(start, size).find("<svg") != std::string_view::npos;
 }
 
+// Rounding errors make no pixel.
+static int PixelsIn(float side) { return SaturateToInt<int>(ceilf(side * 0.999999f)); }
+
+static VYR_Surface *Fail(const IMG_SVGImage &image, const char *problem) {
+  return VYR_SetError("%s", image.work.TooMuch() ? "The SVG image is too complex" : problem), nullptr;
+}
+
 VYR_Surface *IMG_LoadSizedSVGFromStream(VYR_IOStream *source, int width, int height) {
   size_t size;
   OwnedMemory<char> text(static_cast<char *>(VYR_LoadFileFromStream(source, &size, false)));
   if (!text) return nullptr;
   IMG_SVGImage image;
-  if (!IMG_SVGParse({text.Get(), size}, width, height, &image))
-    return VYR_SetError("Couldn't parse SVG image"), nullptr;
-  OwnedSurface surface(VYR_CreateSurface(SaturateToInt<int>(ceilf(image.size.x)),
-                                         SaturateToInt<int>(ceilf(image.size.y)), VYR_PIXELFORMAT_RGBA32));
+  if (!IMG_SVGParse({text.Get(), size}, width, height, &image)) return Fail(image, "Couldn't parse SVG image");
+  OwnedSurface surface(VYR_CreateSurface(PixelsIn(image.size.x), PixelsIn(image.size.y), VYR_PIXELFORMAT_RGBA32));
   if (!surface) return nullptr;
   if (!IMG_SVGRasterize(image, static_cast<uint8_t *>(surface->pixels), surface->w, surface->h))
-    return VYR_SetError("Couldn't create SVG rasterizer"), nullptr;
+    return Fail(image, "Couldn't create SVG rasterizer");
   return surface.Take();
 }
 

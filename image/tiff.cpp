@@ -4,7 +4,8 @@
 #include "format.h"
 #include "picture.h"
 
-constexpr double kMostPixelsInAByte = 4096;  // faxes need a bit for an empty row
+constexpr double kMostPixelsInAByte = 4096;
+constexpr double kMostRowsInAByte = 8, kLargestFax = 3e8;  // faxes need a bit for an empty row
 
 bool IMG_IsTIF(VYR_IOStream *source) { return StartsWith(source, "II\x2A\0", 4) || StartsWith(source, "MM\0\x2A", 4); }
 
@@ -13,16 +14,22 @@ namespace {
 struct Rest {
   VYR_IOStream *stream;
   int64_t start;
+  bool failed;
 };
-size_t Read(void *rest, void *to, size_t size) { return ReadUpTo(static_cast<Rest *>(rest)->stream, to, size); }
+size_t Read(void *data, void *to, size_t size) {
+  Rest *rest = static_cast<Rest *>(data);
+  const size_t read = ReadUpTo(rest->stream, to, size);
+  rest->failed |= read < size && !HasEnded(rest->stream);
+  return read;
+}
 int64_t Seek(void *rest, int64_t offset, int whence) {
-  auto [stream, start] = *static_cast<Rest *>(rest);
+  auto [stream, start, failed] = *static_cast<Rest *>(rest);
   if (whence == VYR_IO_SEEK_START && (offset < 0 || !CheckedAdd(start, offset, &offset))) return -1;
   const int64_t place = VYR_SeekIO(stream, offset, whence);
   return place < 0 ? -1 : place - start;
 }
 int64_t Size(void *rest) {
-  auto [stream, start] = *static_cast<Rest *>(rest);
+  auto [stream, start, failed] = *static_cast<Rest *>(rest);
   const int64_t size = VYR_GetIOSize(stream);
   return size < 0 ? -1 : size - start;
 }
@@ -61,13 +68,19 @@ static void DivideByAlpha(VYR_Surface *surface) {
   }
 }
 
+static bool HasPixels(VYR_IOStream *source, uint32_t width, uint32_t height) {
+  const double pixels = double(width) * height;
+  return CanHold(source, pixels, kMostPixelsInAByte, kSparePixels) ||
+         (pixels <= kLargestFax && CanHold(source, height, kMostRowsInAByte));
+}
+
 static bool Load(const TiffFunctions &tiff, VYR_IOStream *source, OwnedSurface &surface) {
   static constexpr char kProblem[] = "TIFF loading error";
   uint32_t width = 0, height = 0, orientation = 1, extra = TIFF_UNSPECIFIED;
   File file(tiff, source);
   if (!file.tiff || !tiff.get_field(file.tiff, TIFF_WIDTH, &width) ||
       !tiff.get_field(file.tiff, TIFF_LENGTH, &height) || !width || !height || width > INT32_MAX ||
-      height > INT32_MAX || !CanHold(source, double(width) * height, kMostPixelsInAByte, kSparePixels)) {
+      height > INT32_MAX || !HasPixels(source, width, height)) {
     return VYR_SetError(kProblem);
   }
   tiff.get_field(file.tiff, TIFF_ORIENTATION, &orientation);
@@ -78,7 +91,8 @@ static bool Load(const TiffFunctions &tiff, VYR_IOStream *source, OwnedSurface &
   surface.Reset(VYR_CreateSurface(int(width), int(height), VYR_PIXELFORMAT_ABGR8888));
   if (!surface) return false;
   if (!tiff.read_rgba_image_oriented(file.tiff, width, height, static_cast<uint32_t *>(surface->pixels),
-                                     turned ? TIFF_TOP_RIGHT : TIFF_TOP_LEFT)) {
+                                     turned ? TIFF_TOP_RIGHT : TIFF_TOP_LEFT) ||
+      file.rest.failed) {
     return VYR_SetError(kProblem);
   }
   if (extra == TIFF_ALPHA_IN_COLORS) DivideByAlpha(surface.Get());

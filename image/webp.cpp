@@ -14,7 +14,7 @@
 #include "picture.h"
 
 constexpr uint8_t kAnimatedFlag = 2;
-constexpr double kMostPixelsInAByte = 10000;  // a single colour needs next to nothing
+constexpr double kMostPixelsInAByte = 1 << 15;  // of a single colour
 
 bool IsWEBP(VYR_IOStream *source, bool *animated) {
   char start[21] = {};
@@ -75,7 +75,7 @@ VYR_Surface *IMG_LoadWEBPFromStream(VYR_IOStream *source) {
 bool SetUpWEBP(float quality, WebPConfig *config) {
   quality = std::clamp(quality, 0.0f, 100.0f);
   if (!WebPConfigPreset(config, WEBP_PRESET_DEFAULT, quality)) return VYR_SetError("Failed to initialize WebPConfig");
-  config->lossless = quality == 100;
+  config->lossless = config->exact = quality == 100;
   return WebPValidateConfig(config) || VYR_SetError("Invalid WebP configuration");
 }
 
@@ -108,21 +108,21 @@ bool FailToEncodeWEBP(const WebPPicture &picture) {
                       code < std::size(kReasons) ? kReasons[code] : "Unknown WebP encoding error");
 }
 
-static int WriteToStream(const uint8_t *data, size_t size, const WebPPicture *picture) {
-  return VYR_WriteIO(static_cast<VYR_IOStream *>(picture->custom_ptr), data, size) == size;
-}
-
 static bool Save(VYR_Surface *surface, VYR_IOStream *destination, float quality) {
   WebPConfig config;
   WebPPicture picture = {};
+  WebPMemoryWriter file;
   if (!SetUpWEBP(quality, &config)) return false;
+  WebPMemoryWriterInit(&file);
   bool saved = ImportToWEBP(surface, config, &picture);
-  picture.writer = WriteToStream;
-  picture.custom_ptr = destination;
-  const int64_t place = VYR_TellIO(destination);
+  picture.writer = WebPMemoryWrite;
+  picture.custom_ptr = &file;
   if (saved && !WebPEncode(&config, &picture)) saved = FailToEncodeWEBP(picture);
+  const int64_t place = VYR_TellIO(destination);
+  saved = saved && VYR_WriteIO(destination, file.mem, file.size) == file.size;
   if (!saved) VYR_SeekIO(destination, place, VYR_IO_SEEK_START);
   WebPPictureFree(&picture);
+  WebPMemoryWriterClear(&file);
   return saved;
 }
 

@@ -155,12 +155,17 @@ static bool IMG_FinishWEBPEncoder(IMG_AnimationEncoder *encoder) {
 const AnimationFormat kWEBPAnimation = {.create_decoder = IMG_CreateWEBPDecoder,
                                         .read_frame = ReadFrame,
                                         .reset_decoder = IMG_ResetWEBPDecoder,
+                                        .count_frames = [](IMG_AnimationDecoder *decoder) -> uint64_t {
+                                          return WebPDemuxGetI(static_cast<WEBPDecoder *>(decoder->state)->file,
+                                                               WEBP_FF_FRAME_COUNT);
+                                        },
                                         .free_decoder_state = FreeState<WEBPDecoder>,
                                         .create_encoder = IMG_CreateWEBPEncoder,
                                         .add_frame = IMG_AddWEBPEncoderFrame,
                                         .finish_encoder = IMG_FinishWEBPEncoder,
                                         .free_encoder_state = FreeState<WEBPEncoder>,
-                                        .is_animated = [](VYR_IOStream *source) {
-                                          bool animated;
-                                          return IsWEBP(source, &animated) && animated;
-                                        }};
+                                        .is_animated =
+                                            [](VYR_IOStream *source) {
+                                              bool animated;
+                                              return IsWEBP(source, &animated) && animated;
+                                            }};

@@ -309,11 +309,13 @@ static bool Load(Image &image, OwnedSurface &surface) {
   }
   uint32_t width = file.Get32(), height = file.Get32();
   image.base_type = file.Get32();
-  if (version > 3) file.Get32();  // the precision
+  const uint32_t precision = version > 3 ? file.Get32() : 0;
   if (file.Failed() || memcmp(start, "gimp xcf ", 9)) return VYR_SetError("Couldn't read header");
   if (width > kLongestSide || height > kLongestSide) {
     return VYR_SetError("Gimp image too large (%ux%u)", width, height);
   }
+  // Version 4 counts from 8 bits on; later ones say 100 and a bit for that, 200 for 16 bits, and so on.
+  if (precision >= (version == 4 ? 1 : 200)) return VYR_SetError("Unsupported Gimp precision (%u)", precision);
   Properties properties;
   if (!ReadProperties(image, &properties)) return false;
   if (properties.compression > 1) return VYR_SetError("Unsupported compression");

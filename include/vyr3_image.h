@@ -86,7 +86,8 @@ VYR_Surface *IMG_LoadXCFFromStream(VYR_IOStream *source);
 VYR_Surface *IMG_LoadXPMFromStream(VYR_IOStream *source);
 VYR_Surface *IMG_LoadXVFromStream(VYR_IOStream *source);
 
-/* An SVG drawing scaled to fit into width and height pixels, its proportions kept. Of 0, only the other counts. */
+/* An SVG drawing scaled to fit into width and height pixels, its proportions kept. Of 0, only the other counts. What
+   would keep a program busy for long is refused. */
 VYR_Surface *IMG_LoadSizedSVGFromStream(VYR_IOStream *source, int width, int height);
 
 /* An XPM picture that is compiled into the application. Up to 256 colours give an indexed surface, unless ARGB8888 is
@@ -130,7 +131,8 @@ typedef struct IMG_Animation {
 
 /* Animations come from GIF, PNG, WebP and ANI files, as new objects, or NULL with an error. Any other picture becomes
    an animation of one frame. The first frame's surface has what the file tells about itself (IMG_PROP_METADATA_...) as
-   properties. With closeio the stream is closed in any case. */
+   properties. With closeio the stream is closed in any case. Long films don't fit into memory: what would take more
+   than 2 GB is refused. A decoder (below) gives their frames one at a time. */
 IMG_Animation *IMG_LoadAnimation(const char *file);
 IMG_Animation *IMG_LoadAnimationFromStream(VYR_IOStream *source, bool closeio);
 IMG_Animation *IMG_LoadTypedAnimationFromStream(VYR_IOStream *source, bool closeio, const char *type);

@@ -53,23 +53,10 @@ static void ParseDashes(IMG_SVGParser &parser, IMG_SVGAttributes &entry, std::st
   if (!(sum > 0.000001f)) entry.dash_count = 0;
 }
 
-static void ParseStyle(IMG_SVGParser &parser, IMG_SVGAttributes &entry, std::string_view declarations);
-
-static void ParseClasses(IMG_SVGParser &parser, IMG_SVGAttributes &entry, std::string_view names) {
-  for (std::string_view name; !(name = TakeWord(names, kSpace)).empty();) {
-    for (const IMG_SVGRule &rule : parser.rules) {
-      if (rule.name == name) ParseStyle(parser, entry, rule.declarations);
-    }
-  }
-}
-
 static void ParseAttribute(IMG_SVGParser &parser, IMG_SVGAttributes &entry, std::string_view name,
                            std::string_view value) {
   // Most attributes of real documents are none of these: a word's first letter sorts them out.
   switch (name.empty() ? 0 : name[0]) {
-    case 'c':
-      if (name == "class") ParseClasses(parser, entry, value);
-      break;
     case 'd':
       if (name == "display" && Trim(value) == "none") entry.visible = false;
       break;
@@ -84,7 +71,6 @@ static void ParseAttribute(IMG_SVGParser &parser, IMG_SVGAttributes &entry, std:
       if (name == "offset") entry.stop_offset = IMG_SVGParseCoordinate(value, entry.font_size, 0, 1);
       break;
     case 's':
-      if (name == "style") ParseStyle(parser, entry, value);
       if (name == "stroke") ParsePaint(value, &entry.has_stroke, &entry.stroke_color, &entry.stroke_gradient);
       if (name == "stroke-opacity") entry.stroke_opacity = ParsePart(value);
       if (name == "stroke-width") entry.stroke_width = parser.Across(value);
@@ -110,14 +96,34 @@ static void ParseAttribute(IMG_SVGParser &parser, IMG_SVGAttributes &entry, std:
 static void ParseStyle(IMG_SVGParser &parser, IMG_SVGAttributes &entry, std::string_view declarations) {
   while (!declarations.empty()) {
     std::string_view value = TakeUntil(declarations, ";"), name = Trim(TakeUntil(value, ":"));
-    // Neither may name a style again, or a rule could use itself.
-    if (name != "style" && name != "class") ParseAttribute(parser, entry, name, value);
+    ParseAttribute(parser, entry, name, value);
   }
 }
 
+static void ParseClasses(IMG_SVGParser &parser, IMG_SVGAttributes &entry, std::string_view names) {
+  for (std::string_view name; !(name = TakeWord(names, kSpace)).empty();) {
+    if (!parser.image->work.Add(parser.rules.Count() * 4)) return;
+    for (const IMG_SVGRule &rule : parser.rules) {
+      if (rule.name != name) continue;
+      parser.image->work.Add(rule.declarations.size() * 10);
+      ParseStyle(parser, entry, rule.declarations);
+    }
+  }
+}
+
+// Whatever their order, classes count more than the other attributes, and the element's own style most.
 void IMG_SVGApplyAttributes(IMG_SVGParser &parser, IMG_SVGAttributes &entry, std::string_view attributes) {
-  std::string_view name, value;
-  while (TakeAttribute(attributes, &name, &value)) ParseAttribute(parser, entry, name, value);
+  std::string_view name, value, classes, style;
+  while (TakeAttribute(attributes, &name, &value)) {
+    if (name == "class")
+      classes = value;
+    else if (name == "style")
+      style = value;
+    else
+      ParseAttribute(parser, entry, name, value);
+  }
+  ParseClasses(parser, entry, classes);
+  ParseStyle(parser, entry, style);
 }
 
 // Only rules for classes count.

@@ -207,7 +207,7 @@ bool IMG_SVGParse(std::string_view text, int width, int height, IMG_SVGImage *im
   Owner<Document, DeleteDocument> document(new (memory) Document());
   document->image = image;
   document->Parse(text);
-  bool failed = image->Failed() || document->points.Failed() || document->rules.Failed();
+  bool failed = image->Failed() || document->points.Failed() || document->rules.Failed() || image->work.TooMuch();
   if (failed || !IMG_SVGResolveGradients(*document)) return false;
   document->Place(width, height);
   return image->size.x > 0 && image->size.y > 0;

@@ -2,6 +2,7 @@
 #pragma once
 #include "base/list.h"
 #include "geometry.h"
+#include "work.h"
 
 enum class PaintType : uint8_t { kNone, kColor, kLinear, kRadial };
 enum class Join : uint8_t { kMiter, kRound, kBevel };
@@ -47,6 +48,7 @@ struct IMG_SVGImage {
   List<IMG_SVGPath> paths;
   List<Point> points;
   List<IMG_SVGStop> stops;
+  IMG_SVGWork work;
 
   bool Failed() const { return shapes.Failed() || paths.Failed() || points.Failed() || stops.Failed(); }
 };

@@ -44,10 +44,11 @@ void IMG_SVGParseStop(IMG_SVGParser &parser, std::string_view attributes) {
   auto &stops = parser.image->stops;
   IMG_SVGGradient &gradient = *(parser.gradients.end() - 1);
   stops.Push({});
-  if (stops.Failed()) return;
+  if (stops.Failed() || parser.image->work.TooMuch()) return;
   size_t place = stops.Count() - 1;
   for (; place > gradient.first_stop && stops[place - 1].offset > entry.stop_offset; --place)
     stops[place] = stops[place - 1];
+  parser.image->work.Add(stops.Count() - place);
   stops[place] = {WithAlpha(entry.stop_color, entry.stop_opacity), entry.stop_offset};
   ++gradient.stop_count;
 }

@@ -12,36 +12,48 @@ constexpr int kWidest = 1 << 20;             // places have 10 bits behind the p
 constexpr size_t kMany = 1000;               // edges on a line: too many to keep them in order
 constexpr size_t kSome = 200;                // the same after kPatience lines of disorder
 constexpr int kPatience = 4;
-constexpr size_t kBeyond = 10;  // a row's cover reaches 2 pixels beyond it, and is read 8 at a time
+constexpr size_t kBeyond = 10;                     // a row's cover reaches 2 pixels beyond it, and is read 8 at a time
+constexpr uint64_t kEdgeWork = 50, kLineWork = 4;  // for each edge, and for each line that it crosses
 
 bool IMG_SVGRasterizer::Start(uint8_t *pixels, int width, int height) {
   if (width > kWidest) return false;
+  work_.AllowPixels(uint64_t(width) * uint64_t(height));
   pixels_ = pixels;
   width_ = width;
   height_ = height;
-  if (!cover_.Reserve(size_t(width) + kBeyond) || !starts_.Reserve(size_t(height) * kLines)) return false;
+  if (!cover_.Reserve(size_t(width) + kBeyond) || !starts_.Reserve(size_t(height) * kLines) ||
+      !turns_.Reserve(size_t(height) * kLines + 1))
+    return false;
   memset(cover_.Data(), 0, size_t(width) + kBeyond);
-  for (int line = 0; line < height * kLines; ++line) starts_.Push(0);
+  for (int line = 0; line < height * kLines; ++line) starts_.Push(0), turns_.Push(0);
+  turns_.Push(0);
   first_line_ = height * kLines;
   return true;
 }
 
 void IMG_SVGRasterizer::AddEdge(Point a, Point b) {
+  if (!work_.Add(kEdgeWork)) return;
   int direction = a.y < b.y ? 1 : -1;
   if (direction < 0) std::swap(a, b);
   double top = double(a.y) * kLines, bottom = double(b.y) * kLines, limit = double(height_) * kLines;
-  if (!(bottom > 0.5 && top < limit)) return;
+  // Right of the picture, no edge is needed: spans end with the line.
+  if (!(bottom > 0.5 && top < limit) || (a.x >= float(width_) && b.x >= float(width_))) return;
   // A line lies in the middle of its height.
   int first = int(ceil(std::max(top, 0.0) - 0.5)), last = int(ceil(std::min(bottom, limit) - 0.5));
   if (first >= last) return;
+  first_line_ = std::min(first_line_, first);
+  end_line_ = std::max(end_line_, last);
+  if (a.x <= 0 && b.x <= 0) {
+    turns_[first] += direction;
+    turns_[last] -= direction;
+    return;
+  }
+  work_.Add(uint64_t(last - first) * kLineWork);
   double slope = (double(b.x) - a.x) / (bottom - top), x = a.x + slope * (first + 0.5 - top);
   constexpr double kScale = 4294967296.0, kFar = 1 << 28;
   edges_.Push({int64_t(std::clamp(x, -kFar, kFar) * kScale), int64_t(std::clamp(slope, -kFar, kFar) * kScale), first,
                last, direction});
-  if (edges_.Failed()) return;
-  ++starts_[first];
-  first_line_ = std::min(first_line_, first);
-  end_line_ = std::max(end_line_, last);
+  if (!edges_.Failed()) ++starts_[first];
 }
 
 // By their first lines. False without memory; the counts are 0 again in any case.
@@ -111,7 +123,8 @@ bool IMG_SVGRasterizer::SortCrossings() {
 bool IMG_SVGRasterizer::CoverLine(int line, bool even_odd) {
   MoveEdges(line);
   if (active_.Failed()) return false;
-  int winding = 0, start = 0;
+  winding_ += std::exchange(turns_[line], 0);
+  int winding = even_odd ? winding_ & 1 : winding_, start = 0;
   auto cross = [&](int place, int direction) {
     int before = winding;
     winding = even_odd ? !winding : winding + direction;
@@ -120,10 +133,11 @@ bool IMG_SVGRasterizer::CoverLine(int line, bool even_odd) {
   };
   if (active_.Count() < many_ && SortEdges()) {
     for (const Edge &edge : active_) cross(PlaceOf(edge.x), edge.direction);
-    return true;
+  } else {
+    if (!SortCrossings()) return false;
+    for (size_t i = 0; i < active_.Count(); ++i) cross(int(sorted_[i] >> 1), sorted_[i] & 1 ? -1 : 1);
   }
-  if (!SortCrossings()) return false;
-  for (size_t i = 0; i < active_.Count(); ++i) cross(int(sorted_[i] >> 1), sorted_[i] & 1 ? -1 : 1);
+  if (winding) IMG_SVGFillScanline(start, width_ << 10);
   return true;
 }
 
@@ -184,18 +198,28 @@ static void PaintRun(uint8_t *to, int count, const uint8_t *color, uint32_t cove
   }
 }
 
-static void PaintGradient(uint8_t *to, int x, int y, int count, const IMG_SVGBrush &brush, uint32_t cover) {
-  const Transform &t = brush.transform;
-  for (int i = 0; i < count; ++i) {
-    Point place = Map(t, {float(x + i), float(y)});
-    float part = (brush.type == IMG_SVGBrush::kAlongY ? place.y : Length(place)) * 255;
-    PaintRun(to + i * 4, 1, brush.colors[part > 0 ? part < 255 ? int(part) : 255 : 0], cover);
+void IMG_SVGRasterizer::PaintGradient(uint8_t *to, int x, int y, int count, const IMG_SVGBrush &brush, uint32_t cover) {
+  const Transform t = brush.transform;  // copies: for all that the compiler knows, the pixels lie in the brush
+  const bool along_y = brush.type == IMG_SVGBrush::kAlongY;
+  for (int i = 0; i < count; ++i, to += 4) {
+    const Point place = Map(t, {float(x + i), float(y)});
+    const float part = (along_y ? place.y : Length(place)) * 255;
+    const int entry = part > 0 ? part < 255 ? int(part) : 255 : 0;
+    if (cover < 255) {
+      PaintRun(to, 1, brush.colors[entry], cover);
+      continue;
+    }
+    const auto [color, rest] = whole_[entry];
+    const uint32_t under = rest ? LoadWord<uint32_t>(to) : 0;
+    StoreWord(to, under ? Pack(Spread(color) + Scale(Spread(under), rest)) : color);
   }
 }
 
 void IMG_SVGRasterizer::PaintRow(int y, const IMG_SVGBrush &brush) {
   uint8_t *row = pixels_ + size_t(y) * width_ * 4, cover = 0;
   int end = std::min(high_ + 1, width_);
+  const uint64_t halves_a_pixel = brush.type != IMG_SVGBrush::kPlain ? 10 : brush.colors[0][3] < 255 ? 3 : 1;
+  work_.Add(uint64_t(end - low_) / 8);
   for (int x = low_, next; x < end; x = next) {
     cover = uint8_t(cover + cover_[x]);
     cover_[x] = 0;
@@ -203,6 +227,7 @@ void IMG_SVGRasterizer::PaintRow(int y, const IMG_SVGBrush &brush) {
     while (next < end && !cover_[next]) ++next;
     next = std::min(next, end);
     if (!cover) continue;
+    work_.Add(uint64_t(next - x) * halves_a_pixel / 2);
     if (brush.type == IMG_SVGBrush::kPlain)
       PaintRun(row + x * 4, next - x, brush.colors[0], cover);
     else
@@ -212,7 +237,12 @@ void IMG_SVGRasterizer::PaintRow(int y, const IMG_SVGBrush &brush) {
 }
 
 bool IMG_SVGRasterizer::Fill(const IMG_SVGBrush &brush, bool even_odd) {
-  bool done = OrderEdges();
+  bool done = OrderEdges() && work_.Add(uint64_t(std::max(end_line_ - first_line_, 0)) * kLineWork);
+  for (int i = 0; brush.type != IMG_SVGBrush::kPlain && i < 256; ++i) {
+    uint8_t pixel[4] = {};
+    PaintRun(pixel, 1, brush.colors[i], 255);
+    whole_[i] = {LoadWord<uint32_t>(pixel), 255u - pixel[3]};
+  }
   low_ = width_, high_ = 0;
   many_ = kMany, disorder_ = 0;
   for (int line = first_line_; done && line < end_line_; ++line) {
@@ -221,6 +251,7 @@ bool IMG_SVGRasterizer::Fill(const IMG_SVGBrush &brush, bool even_odd) {
     if (low_ <= high_) PaintRow(line / kLines, brush);
     low_ = width_, high_ = 0;
   }
+  turns_[end_line_] = winding_ = 0;
   first_line_ = height_ * kLines;
   end_line_ = 0;
   edges_.Clear();

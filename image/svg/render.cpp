@@ -6,6 +6,8 @@
 
 #include "stroke.h"
 
+constexpr uint64_t kStopWork = 20;
+
 static void SetColor(uint8_t *to, Color color, float opacity) {
   uint32_t alpha = (color >> 24) * uint32_t(std::clamp(opacity, 0.0f, 1.0f) * 256) >> 8;
   const uint8_t bytes[] = {uint8_t(color), uint8_t(color >> 8), uint8_t(color >> 16), uint8_t(alpha)};
@@ -42,8 +44,8 @@ static void IMG_SVGInitPaint(IMG_SVGBrush &brush, const IMG_SVGImage &image, con
                  opacity * float(paint.color >> 24) / 255);
 }
 
-bool IMG_SVGRasterize(const IMG_SVGImage &image, uint8_t *pixels, int width, int height) {
-  IMG_SVGRasterizer rasterizer;
+bool IMG_SVGRasterize(IMG_SVGImage &image, uint8_t *pixels, int width, int height) {
+  IMG_SVGRasterizer rasterizer(image.work);
   IMG_SVGOutliner outliner(rasterizer);
   if (!rasterizer.Start(pixels, width, height)) return false;
   for (const IMG_SVGShape &shape : image.shapes) {
@@ -59,6 +61,7 @@ bool IMG_SVGRasterize(const IMG_SVGImage &image, uint8_t *pixels, int width, int
         else
           outliner.AddInside(points, path.point_count);
       }
+      image.work.Add(uint64_t(paint.stop_count) * kStopWork);
       IMG_SVGBrush brush;
       IMG_SVGInitPaint(brush, image, paint, shape.opacity);
       if (!rasterizer.Fill(brush, !stroke && shape.even_odd) || outliner.Failed()) return false;

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 constexpr float kFlat = 0.25f, kSame = 0.01f;  // how far a line may be from its curve, and a point from another
+constexpr uint64_t kPointWork = 50;
 
 static Point Left(Point direction) { return {direction.y, -direction.x}; }
 
@@ -18,6 +19,7 @@ void IMG_SVGOutliner::IMG_SVGAddPathPoint(Point p, bool corner) {
       return;
     }
   }
+  rasterizer_.AddWork(kPointWork);
   points_.Push({p, {}, {}, corner, false, false});
 }
 
@@ -54,7 +56,7 @@ void IMG_SVGOutliner::Flatten(const Point *points, size_t count, float margin) {
   points_.Clear();
   Point last = tame(points[0]);
   IMG_SVGAddPathPoint(last, true);
-  for (size_t i = 1; i + 2 < count; i += 3) {
+  for (size_t i = 1; i + 2 < count && rasterizer_.AddWork(kPointWork); i += 3) {
     Point end = tame(points[i + 2]);
     IMG_SVGFlattenCubic(last, tame(points[i]), tame(points[i + 1]), end, 0, true);
     last = end;
@@ -139,13 +141,14 @@ void IMG_SVGOutliner::IMG_SVGExpandStroke(const IMG_SVGShape &shape, bool closed
   if (closed) {
     Point middle = Middle(end.at, p[0].at), normal = Left(end.direction) * half_width_;
     first = last = {middle - normal, middle + normal};
-    for (size_t i = 0; i < count; ++i) AddJoin(shape, p[i ? i - 1 : count - 1], p[i], last);
+    for (size_t i = 0; i < count && rasterizer_.AddWork(kPointWork); ++i)
+      AddJoin(shape, p[i ? i - 1 : count - 1], p[i], last);
     StepLeft(last, first.left);
     StepRight(last, first.right);
     return;
   }
   last = AddCap(shape.cap, p[0].at, p[0].direction);
-  for (size_t i = 1; i + 1 < count; ++i) AddJoin(shape, p[i - 1], p[i], last);
+  for (size_t i = 1; i + 1 < count && rasterizer_.AddWork(kPointWork); ++i) AddJoin(shape, p[i - 1], p[i], last);
   Sides back = AddCap(shape.cap, end.at, p[count - 2].direction * -1);
   StepRight(last, back.left);
   rasterizer_.AddEdge(back.right, last.left);
@@ -187,7 +190,7 @@ void IMG_SVGOutliner::AddDashes(const IMG_SVGShape &shape, bool closed) {
   };
   Point here = undashed_[0].at;
   points_.Push(undashed_[0]);
-  for (size_t next = 1; next < undashed_.Count() && !points_.Failed();) {
+  for (size_t next = 1; next < undashed_.Count() && !points_.Failed() && rasterizer_.AddWork(kPointWork);) {
     const PathPoint &to = undashed_[next];
     float way = Length(to.at - here);
     if (way <= left) {
@@ -209,16 +212,11 @@ void IMG_SVGOutliner::AddDashes(const IMG_SVGShape &shape, bool closed) {
   finish();
 }
 
-// Whether there are more dashes than anyone can tell apart, or than a picture can have without taking minutes.
-bool IMG_SVGOutliner::IsDense(const IMG_SVGShape &shape, float length) {
-  constexpr double kMostDashEdges = 1e7;
+// Whether there are more dashes than anyone can tell apart.
+static bool IsDense(const IMG_SVGShape &shape, float length) {
   float total = 0;
   for (int i = 0; i < shape.dash_count; ++i) total += shape.dashes[i];
-  if (!(total / float(shape.dash_count) > 0.05f) || length / total > 100000) return true;
-  const double edges = double(length / total) * shape.dash_count * (shape.cap == Cap::kRound ? half_circle_ : 2);
-  if (dash_edges_ + edges > kMostDashEdges) return true;
-  dash_edges_ += edges;
-  return false;
+  return !(total / float(shape.dash_count) > 0.05f) || length / total > 100000;
 }
 
 void IMG_SVGOutliner::AddStroke(const IMG_SVGShape &shape, const Point *points, size_t count, bool closed) {

@@ -27,7 +27,6 @@ class IMG_SVGOutliner {
   bool IsOutside(Point p1, Point p2, Point p3, Point p4) const;
   void IMG_SVGAddPathPoint(Point p, bool corner);
 
-  bool IsDense(const IMG_SVGShape &shape, float length);
   void AddDashes(const IMG_SVGShape &shape, bool closed);
   void IMG_SVGPrepareStroke(const IMG_SVGShape &shape);
   void IMG_SVGExpandStroke(const IMG_SVGShape &shape, bool closed);
@@ -39,8 +38,7 @@ class IMG_SVGOutliner {
 
   IMG_SVGRasterizer &rasterizer_;
   List<PathPoint> points_, undashed_;
-  float margin_ = 0;       // how far beyond its path a line reaches
-  float half_width_ = 0;   // of the line
-  int half_circle_ = 2;    // how many points make one
-  double dash_edges_ = 0;  // of all paths so far
+  float margin_ = 0;      // how far beyond its path a line reaches
+  float half_width_ = 0;  // of the line
+  int half_circle_ = 2;   // how many points make one
 };

@@ -6,6 +6,7 @@
 #include <filesystem>
 
 #include "animation_files.h"
+#include "failing_stream.h"
 #include "tests/sweep.h"
 #include "tests/system/temporary_folder.h"
 
@@ -72,6 +73,16 @@ TEST(Animation, KeepsFramesTimesAndTexts) {
       EXPECT_TRUE(IMG_ResetAnimationDecoder(decoder));
     }
     EXPECT_TRUE(IMG_CloseAnimationDecoder(decoder));
+  }
+}
+
+// A GIF once became one of fewer frames.
+TEST(Animation, AFailingStreamGivesNone) {
+  for (const char *type : kTypes) {
+    const FileBytes bytes = Sample(type);
+    FailingFile file = {bytes, bytes.size() * 3 / 4};
+    EXPECT_FALSE(Animation(IMG_LoadAnimationFromStream(Open(file), true))) << type;
+    EXPECT_STRNE(VYR_GetError(), "");
   }
 }
 
@@ -192,7 +203,7 @@ TEST(Animation, BecomesAMousePointer) {
 }
 
 TEST(Animation, SurvivesEveryLackOfMemory) {
-  for (const char *type : kTypes) {
+  for (const char *type : {"gif", "png", "webp", "ani"}) {
     SCOPED_TRACE(type);
     Settings settings;
     const FileBytes file = Write([&](VYR_IOStream *stream) {

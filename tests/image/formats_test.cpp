@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "failing_stream.h"
 #include "tests/pixels/pictures.h"
 #include "tests/sweep.h"
 
@@ -117,6 +118,7 @@ TEST(Formats, KeepTheirRules) {
       {"qoi", "qoif\0\0\0\1\0\0\0\1\4\2\300\0\0\0\0\0\0\0\1"s, "Couldn't parse QOI image"},
       {"qoi", "qoif\0\0\0\3\0\0\0\1\4\0\376\1\2\3\0\0\0\0\0\0\0\1"s, nullptr, 2, 0, {1, 2, 3, 255}},  // cut short
       {"qoi", "qoif\0\0N\40\0\0N\40\4\0\300\0\0\0\0\0\0\0\1"s, "Couldn't parse QOI image"},           // too large
+      {"xcf", "gimp xcf v007\0\0\0\0\1\0\0\0\1\0\0\0\1\0\0\0\372"s, "Unsupported Gimp precision (250)"},
       // A plane and its mask; bit 1 stays the colour whatever the mask says.
       {"lbm",
        iff + "\1\1" + rest + "CMAP\0\0\0\6\1\2\3\4\5\6BODY\0\0\0\4\200\0\377\377"s,
@@ -148,6 +150,16 @@ TEST(Formats, KeepTheirRules) {
       ADD_FAILURE() << VYR_GetError();
     }
     VYR_CloseIO(stream);
+  }
+}
+
+// A stream that fails isn't a file that ends early: JPEG files once gave what there was.
+TEST(Formats, AFailingStreamGivesNoPicture) {
+  for (const File &file : Files()) {
+    FailingFile failing = {file.bytes, file.bytes.size() * 3 / 4};
+    VYR_IOStream *stream = Open(failing);
+    EXPECT_FALSE(Picture(IMG_LoadTypedFromStream(stream, true, file.type.c_str()))) << file.name;
+    EXPECT_STRNE(VYR_GetError(), "");
   }
 }
 

@@ -90,6 +90,10 @@ TEST(GIF, StillPicturesKeepTheirFewColours) {
   ASSERT_TRUE(part) << VYR_GetError();
   EXPECT_EQ(Seen(part.get()), "...1");
 
+  Picture without_size(IMG_LoadFromStream(Open(MakeFile(0, 0, {{0, 0, 2, 1, 0, 9, "12"}})), true));
+  ASSERT_TRUE(without_size) << VYR_GetError();
+  EXPECT_EQ(Seen(without_size.get()), "12") << "the first frame tells it";
+
   FileBytes cut = MakeFile(2, 2, {{0, 0, 2, 2, 0, 9, "1111"}});
   cut.resize(38);  // in the middle of the image's place
   VYR_IOStream *stream = Open(cut);
@@ -251,6 +255,22 @@ TEST(GIF, ChoosesColoursLikeAPlainSearch) {
     });
     EXPECT_EQ(ReadPlainly(file).colors, expected) << "seed " << seed;
   }
+}
+
+// It once took 2 GB to find out.
+TEST(GIF, TooManyFramesAreRefusedAtOnce) {
+  const std::vector<Image> images(200, {0, 0, 1, 1, 0, 9, "1"});
+  const FileBytes file = MakeFile(2000, 2000, images);
+  EXPECT_FALSE(Animation(IMG_LoadAnimationFromStream(Open(file), true)));
+  EXPECT_STREQ(VYR_GetError(),
+               "The animation is too large to be loaded at once: IMG_CreateAnimationDecoder gives its frames one at a "
+               "time");
+}
+
+TEST(GIF, SaysWhyItCannotBeSaved) {
+  VYR_IOStream *stream = VYR_IOFromDynamicMem();
+  EXPECT_FALSE(IMG_SaveGIFToStream(Empty(65536, 1, VYR_PIXELFORMAT_INDEX8).get(), stream, true));
+  EXPECT_STREQ(VYR_GetError(), "Surface dimensions too large for GIF encoding");
 }
 
 // What was loaded can be saved again: a picture with all 256 colours and one that isn't seen, or with clear ones.

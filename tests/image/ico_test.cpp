@@ -51,13 +51,14 @@ TEST(Icon, KeepsAllSizes) {
 struct Bitmap {
   int width, bits;
   uint32_t pixels, mask, alpha = 0;
+  uint32_t missing = 0;  // bytes at the end
 };
 static VYR_IOStream *MakeIcon(const std::vector<Bitmap> &bitmaps) {
   VYR_IOStream *stream = VYR_IOFromDynamicMem();
   for (size_t value : {size_t(0), size_t(1), bitmaps.size()}) VYR_WriteU16LE(stream, uint16_t(value));
   const uint32_t start = uint32_t(6 + 16 * bitmaps.size()), size = 40 + 8 + 8;
   for (uint32_t i = 0; i < bitmaps.size(); ++i)
-    for (uint32_t value : {0u, 0u, size, start + i * size}) VYR_WriteU32LE(stream, value);
+    for (uint32_t value : {0u, 0u, size - bitmaps[i].missing, start + i * size}) VYR_WriteU32LE(stream, value);
   for (const Bitmap &bitmap : bitmaps) {
     for (uint32_t value :
          {40u, uint32_t(bitmap.width), 2u, uint32_t(bitmap.bits) << 16, 0u, 0u, 0u, 0u, bitmap.bits <= 8 ? 2u : 0u, 0u})
@@ -85,6 +86,12 @@ TEST(Icon, ChoosesAmongBitmaps) {
   icon = Reload(MakeIcon({{2, 32, 0, 0xC0, 100}}), "ico");
   VYR_ReadSurfacePixel(icon.get(), 0, 0, &r, &g, &b, &a);
   EXPECT_EQ(a, 100);
+
+  // What follows an icon without a mask, as many web sites have them, was once taken for it.
+  icon = Reload(MakeIcon({{2, 32, 0, 0xC0, 255, 8}}), "ico");
+  ASSERT_TRUE(icon) << VYR_GetError();
+  VYR_ReadSurfacePixel(icon.get(), 0, 0, &r, &g, &b, &a);
+  EXPECT_EQ(a, 255);
 
   struct Case {
     Bitmap bitmap;

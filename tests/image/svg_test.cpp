@@ -111,6 +111,14 @@ TEST(Svg, DocumentsGiveTheirPixels) {
        "]]></style><rect class='a' width='9' height='9'/><rect class='c b' x='10' "
        "width='9' height='9'/>",
        {{5, 5, "0000ffff"}, {15, 5, "ff0000ff"}}},
+      {"the element's own style counts most, then its classes, whatever comes first",
+       "<style>.a { fill: blue }</style><rect style='fill:red' class='a' fill='lime' width='9' height='9'/>"
+       "<rect class='a' fill='lime' x='10' width='9' height='9'/>",
+       {{5, 5, "ff0000ff"}, {15, 5, "0000ffff"}}},
+      {"what lies beside the picture changes what lies in it",
+       "<path fill-rule='evenodd' d='M-50 0H50V9H-50zM-40 0H10V9H-40z'/>"
+       "<path d='M-50 10H50V19H-50zM-40 10V19H10V10zM12 10V19H90V10z'/>",
+       {{5, 5, "clear"}, {15, 5, "000000ff"}, {5, 15, "clear"}, {11, 15, "000000ff"}}},
       {"what isn't shown",
        "<!-- <p> <rect width='9' height='9'/> --><clipPath><rect width='9' height='9'/></clipPath>"
        "<defs><rect width='9' height='9'/></defs><g display='none'><rect width='9' height='9'/></g>"
@@ -153,6 +161,15 @@ TEST(Svg, SizesAndViews) {
     EXPECT_EQ(surface->h, test.h) << test.attributes;
     VYR_DestroySurface(surface);
   }
+  // A drawing scaled to fit once got an empty row and column at 125 of these.
+  for (int own = 1; own <= 64; ++own)
+    for (int wanted = 1; wanted <= 64; ++wanted) {
+      const std::string side = std::to_string(own);
+      VYR_Surface *surface = Load("<svg width='" + side + "' height='" + side + "'/>", wanted, wanted);
+      ASSERT_TRUE(surface) << VYR_GetError();
+      EXPECT_TRUE(surface->w == wanted && surface->h == wanted) << own << " to " << wanted << ": " << surface->w;
+      VYR_DestroySurface(surface);
+    }
   for (const char *nothing : {"<svg></svg>", "<s:svg width='9' height='9'/>"}) {
     EXPECT_FALSE(Load(nothing));
     EXPECT_STREQ(VYR_GetError(), "Couldn't parse SVG image");
@@ -228,6 +245,20 @@ TEST(Svg, ManyEdgesGiveWhatFewGive) {
 TEST(Svg, EndlessRowsAreRefused) {
   EXPECT_FALSE(Load("<svg width='3000000' height='1'><path d='M2200000 0h700000v1h-700000z'/></svg>"));
   EXPECT_STREQ(VYR_GetError(), "Couldn't create SVG rasterizer");
+}
+
+// Dashes beside the picture once took minutes, and a few bytes of others still could.
+TEST(Svg, FewBytesTakeLittleTime) {
+  VYR_Surface *surface = Load(
+      "<svg width='10' height='9000'><path d='M0 0H9e6' stroke='red' stroke-width='20000' stroke-dasharray='95'/>"
+      "</svg>");
+  ASSERT_TRUE(surface) << VYR_GetError();
+  EXPECT_EQ(PixelOf(surface, 9, 8999), "ff0000ff");
+  VYR_DestroySurface(surface);
+  std::string bars = "<svg width='10' height='99999'><path d='M0 0";
+  for (int i = 0; i < 1000; ++i) bars += "L9 1e5 1 0";
+  EXPECT_FALSE(Load(bars + "'/></svg>"));
+  EXPECT_STREQ(VYR_GetError(), "The SVG image is too complex");
 }
 
 // Once a shape was silently left out.

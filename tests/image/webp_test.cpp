@@ -14,6 +14,13 @@ TEST(WebP, QualityOf100KeepsEveryPixel) {
     ExpectSeenAlike(Picture(IMG_LoadFromStream(Open(exact), true)).get(), picture->get());
     EXPECT_LT(small.size(), exact.size());
   }
+  Picture hidden = Noise(30, 20, VYR_PIXELFORMAT_RGBA32);  // colours that nobody sees stay, too
+  for (int y = 0; y < 20; ++y) Row(hidden.get(), y)[4 * y + 3] = 0;
+  ExpectSame(Picture(IMG_LoadFromStream(Open(Save(hidden, 100)), true)).get(), hidden.get());
+
+  char room[100];
+  EXPECT_FALSE(IMG_SaveWEBPToStream(hidden.get(), VYR_IOFromMem(room, sizeof room), true, 100));
+  EXPECT_STRNE(VYR_GetError(), "Failed to encode WebP: OK");
 }
 
 TEST(WebP, AnAnimationCanBeAStillPicture) {
