@@ -142,7 +142,8 @@ bool VYR_BlitSurfaceUncheckedScaled(VYR_Surface *source, const VYR_Rect *source_
 bool VYR_StretchSurface(VYR_Surface *source, const VYR_Rect *source_rect, VYR_Surface *destination,
                         const VYR_Rect *destination_rect, VYR_ScaleMode scale_mode);
 
-/* New surfaces, or NULL with an error. */
+/* New surfaces, or NULL with an error. properties: the new one's VYR_PROP_SURFACE_SDR_WHITE_POINT and HDR_HEADROOM, or
+   0. */
 VYR_Surface *VYR_DuplicateSurface(VYR_Surface *surface);
 VYR_Surface *VYR_ScaleSurface(VYR_Surface *surface, int width, int height, VYR_ScaleMode scale_mode);
 VYR_Surface *VYR_ConvertSurface(VYR_Surface *surface, VYR_PixelFormat format);

@@ -74,6 +74,30 @@ TEST(Conversions, TurnKeysIntoTransparency) {
   EXPECT_EQ(key, 0x0000FFu);  // bytes of a key were once taken for its value
 }
 
+// Brightness that was asked for once counted for video only, and the copy didn't tell of it.
+TEST(Conversions, TakeTheBrightnessThatIsWanted) {
+  Picture white = Empty(1, 1, VYR_PIXELFORMAT_XRGB8888);
+  VYR_ClearSurface(white.get(), 1, 1, 1, 1);
+  VYR_PropertiesID wanted = VYR_CreateProperties();
+  uint32_t usual = 0;
+  for (float nits : {203.f, 1000.f}) {
+    VYR_SetFloatProperty(wanted, VYR_PROP_SURFACE_SDR_WHITE_POINT, nits);
+    Picture bright(VYR_ConvertSurfaceAndColorspace(white.get(), VYR_PIXELFORMAT_XBGR2101010, nullptr,
+                                                   VYR_COLORSPACE_HDR10, wanted));
+    ASSERT_TRUE(bright) << VYR_GetError();
+    uint32_t level = *static_cast<uint32_t *>(bright->pixels) & 1023;
+    EXPECT_GT(level, usual);
+    usual = level;
+    Picture linear(VYR_ConvertSurface(bright.get(), VYR_PIXELFORMAT_RGBA128_FLOAT));
+    EXPECT_NEAR(*static_cast<float *>(linear->pixels), 1, 0.02);
+    for (VYR_Surface *surface : {bright.get(), linear.get()}) {
+      Picture back(VYR_ConvertSurface(surface, VYR_PIXELFORMAT_XRGB8888));
+      EXPECT_GE(*static_cast<uint32_t *>(back->pixels) & 0xFFFFFF, 0xFEFEFEu);
+    }
+  }
+  VYR_DestroyProperties(wanted);
+}
+
 TEST(Conversions, RespectPalettes) {
   Picture source = Noise(16, 16, VYR_PIXELFORMAT_INDEX8);
   VYR_SetSurfaceColorKey(source.get(), true, 3);
@@ -102,6 +126,11 @@ TEST(Conversions, RespectPalettes) {
   Picture expected(VYR_ConvertSurface(colors.get(), VYR_PIXELFORMAT_YUY2));
   ASSERT_TRUE(frame && expected) << VYR_GetError();
   EXPECT_EQ(memcmp(frame->pixels, expected->pixels, 8 * 16), 0);
+
+  Picture indexes(VYR_ConvertSurface(frame.get(), VYR_PIXELFORMAT_INDEX8));
+  ASSERT_TRUE(indexes) << VYR_GetError();
+  Picture shown(VYR_ConvertSurface(frame.get(), VYR_PIXELFORMAT_XRGB8888));
+  ExpectSame(indexes.get(), Picture(VYR_ConvertSurface(shown.get(), VYR_PIXELFORMAT_INDEX8)).get());
 
   // Palettes whose alphas are all 0 mean opaque colours.
   Picture old = Empty(1, 1, VYR_PIXELFORMAT_INDEX8);

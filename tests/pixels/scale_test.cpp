@@ -88,6 +88,39 @@ TEST(ScaledBlits, LeaveNoFringesAroundKeyedPictures) {
   EXPECT_EQ(reinterpret_cast<uint32_t *>(screen->pixels)[0], 0u);
 }
 
+// Copies keep the key, and have no pixels that lie between it and the picture. Colours that meet by chance in the key's
+// are not lost.
+TEST(ScaledCopies, LeaveNoFringesAroundKeyedPictures) {
+  for (VYR_PixelFormat format :
+       {VYR_PIXELFORMAT_XRGB8888, VYR_PIXELFORMAT_ARGB8888, VYR_PIXELFORMAT_BGR24, VYR_PIXELFORMAT_RGB565}) {
+    for (bool turned : {false, true}) {
+      SCOPED_TRACE(VYR_GetPixelFormatName(format));
+      Picture sprite(VYR_CreateSurface(12, 12, format));
+      uint8_t r, g, b, a;
+      for (int i = 0; i < 144; i++) {
+        bool inside = i % 12 > 1 && i % 12 < 10 && i > 23 && i < 120;
+        VYR_WriteSurfacePixel(sprite.get(), i % 12, i / 12, inside ? i % 12 < 6 ? 0 : 255 : 128, 0, 0, 255);
+      }
+      VYR_SetSurfaceBlendMode(sprite.get(), VYR_BLEND_NONE);
+      VYR_SetSurfaceColorKey(sprite.get(), true, VYR_MapSurfaceRGB(sprite.get(), 128, 0, 0));
+      Picture copy(turned ? VYR_RotateSurface(sprite.get(), 45)
+                          : VYR_ScaleSurface(sprite.get(), 48, 48, VYR_SCALEMODE_LINEAR));
+      ASSERT_TRUE(copy) << VYR_GetError();
+      EXPECT_TRUE(VYR_SurfaceHasColorKey(copy.get()));
+      Picture page = Empty(copy->w, copy->h, VYR_PIXELFORMAT_XRGB8888);
+      VYR_FillSurfaceRect(page.get(), nullptr, 0x0000FF);
+      ASSERT_TRUE(VYR_BlitSurface(copy.get(), nullptr, page.get(), nullptr)) << VYR_GetError();
+      int middle = copy->h / 2, seen = 0;
+      for (int i = 0; i < copy->w; i++) {
+        VYR_ReadSurfacePixel(page.get(), i, middle, &r, &g, &b, &a);
+        EXPECT_TRUE(b == 0 || (b == 255 && r == 0)) << i;
+        seen += b == 0;
+      }
+      EXPECT_NEAR(seen, turned ? 11 : 32, 2);
+    }
+  }
+}
+
 // Rows that had been drawn already were once read again. 300 rows need several pieces.
 TEST(ScaledBlits, CanDrawASurfaceOntoItself) {
   for (VYR_BlendMode blend : {VYR_BLEND_NONE, VYR_BLEND_ALPHA})

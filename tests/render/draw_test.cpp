@@ -314,6 +314,7 @@ TEST(Drawing, QuarterTurnsBlendAsUprightCopiesDo) {
         VYR_SetTextureScaleMode(sprite, VYR_SCALEMODE_NEAREST);
         VYR_SetTextureBlendMode(sprite, mode);
         VYR_SetTextureColorMod(sprite, 200, 255, 100);
+        VYR_SetTextureAlphaMod(sprite, 128);  // once turned copies were darker by that without blending
         VYR_SetRenderDrawColor(canvas->renderer, 90, 120, 150, 255);
         VYR_RenderClear(canvas->renderer);
         VYR_SetRenderScale(canvas->renderer, float(scale), float(scale));
@@ -479,16 +480,21 @@ TEST(Drawing, UpdatesOfATargetCoverWhatWasDrawn) {
 // Fills, lines, textures and triangles of one colour are one colour, also on surfaces whose format is meant for another
 // colour space, and with brightness changed in between.
 TEST(Drawing, EverythingHasTheSameColor) {
-  for (VYR_PixelFormat format :
-       {VYR_PIXELFORMAT_XRGB8888, VYR_PIXELFORMAT_XRGB2101010, VYR_PIXELFORMAT_RGB24, VYR_PIXELFORMAT_RGB565}) {
+  for (VYR_PixelFormat format : {VYR_PIXELFORMAT_XRGB8888, VYR_PIXELFORMAT_XRGB2101010, VYR_PIXELFORMAT_ARGB2101010,
+                                 VYR_PIXELFORMAT_RGB24, VYR_PIXELFORMAT_RGB565}) {
     Canvas canvas(10, 10, format);
     VYR_Texture *target = VYR_CreateTexture(canvas.renderer, format, VYR_TEXTUREACCESS_TARGET, 2, 2);
     VYR_SetRenderTarget(canvas.renderer, target);
     VYR_SetRenderDrawColor(canvas.renderer, 132, 64, 32, 255);
     VYR_RenderClear(canvas.renderer);
     VYR_SetRenderTarget(canvas.renderer, nullptr);
+    VYR_Surface *surface = VYR_CreateSurface(2, 2, VYR_PIXELFORMAT_RGBA8888);
+    VYR_FillSurfaceRect(surface, nullptr, 0x844020FF);
+    VYR_Texture *picture = VYR_CreateTextureFromSurface(canvas.renderer, surface);
+    VYR_DestroySurface(surface);
     VYR_SetRenderDrawBlendMode(canvas.renderer, VYR_BLEND_ALPHA);
-    VYR_FRect rows[] = {{0, 0, 10, 2}, {0, 2, 10, 2}, {0, 4, 10, 2}};
+    VYR_FRect rows[] = {{0, 0, 10, 2}, {0, 2, 10, 2}, {0, 4, 10, 2}, {0, 9, 10, 1}};
+    VYR_RenderTexture(canvas.renderer, picture, nullptr, &rows[3]);
     VYR_RenderFillRect(canvas.renderer, &rows[0]);
     VYR_RenderTexture(canvas.renderer, target, nullptr, &rows[1]);
     VYR_RenderTextureRotated(canvas.renderer, target, nullptr, &rows[2], 180, nullptr, VYR_FLIP_NONE);
@@ -498,7 +504,7 @@ TEST(Drawing, EverythingHasTheSameColor) {
     VYR_SetRenderColorScale(canvas.renderer, 2);
     VYR_RenderLine(canvas.renderer, 0, 7, 9, 7);
     VYR_FlushRenderer(canvas.renderer);
-    for (int y = 1; y < 8; ++y)
+    for (int y : {1, 2, 3, 4, 5, 6, 7, 9})
       EXPECT_EQ(canvas.Pixel(5, y), canvas.Pixel(5, 0)) << VYR_GetPixelFormatName(format) << " row " << y;
     EXPECT_NE(canvas.Pixel(5, 8), canvas.Pixel(5, 0));
   }

@@ -150,6 +150,39 @@ TEST_F(OpenGL, EnlargesPicturesUpToTheirEdges) {
   }
 }
 
+// Small pictures at whole and at half pixels, enlarged, flipped and turned by quarters.
+static void DrawAtHalfPixels(VYR_Renderer *renderer, VYR_ScaleMode mode, float shift) {
+  VYR_SetRenderDrawColor(renderer, 0, 0, 0, 255);
+  VYR_RenderClear(renderer);
+  VYR_SetDefaultTextureScaleMode(renderer, mode);
+  VYR_Texture *texture = VYR_CreateTexture(renderer, VYR_PIXELFORMAT_ARGB8888, VYR_TEXTUREACCESS_STATIC, 8, 8);
+  uint32_t pixels[64];
+  for (uint32_t i = 0; i < 64; ++i) pixels[i] = 0xFF000000 | (i % 2 ? 255 : 0) << 16 | (i % 8 * 30 + 30) << 8 | i * 4;
+  VYR_UpdateTexture(texture, nullptr, pixels, 32);
+  for (int i = 0; i < 96; ++i) {
+    const float x = float(i % 12 * 26 + 1), y = float(i / 12 * 25), size = float(i % 3 * 8 + 8);
+    const VYR_FRect place = {x + (i & 4 ? shift : 0), y + (i & 8 ? shift : 0), size, size};
+    VYR_RenderTextureRotated(renderer, texture, nullptr, &place, i / 24 * 90, nullptr, VYR_FlipMode(i / 12 % 2));
+  }
+  VYR_DestroyTexture(texture);
+}
+
+// Columns at half a pixel were once left out, and others shown twice. Smooth copies at whole pixels are exact.
+TEST_F(OpenGL, ShowsEveryTexelAtHalfPixels) {
+  for (const Variant &variant : kVariants) {
+    ASSERT_NO_FATAL_FAILURE(Open(variant.limits)) << variant.name;
+    for (VYR_ScaleMode mode : {VYR_SCALEMODE_NEAREST, VYR_SCALEMODE_LINEAR}) {
+      Canvas canvas(320, 200);
+      for (VYR_Renderer *renderer : {canvas.renderer, renderer_})
+        DrawAtHalfPixels(renderer, mode, mode == VYR_SCALEMODE_NEAREST ? 0.5f : 0);
+      VYR_FlushRenderer(canvas.renderer);
+      VYR_Surface *picture = Read();
+      EXPECT_EQ(CountDifferentPixels(picture, canvas.surface, 2), 0) << variant.name << " " << mode;
+      VYR_DestroySurface(picture);
+    }
+  }
+}
+
 // The window is made anew, and its context with it.
 TEST_F(OpenGL, SurvivesItsWindow) {
   ASSERT_NO_FATAL_FAILURE(Open());

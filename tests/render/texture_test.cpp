@@ -377,6 +377,36 @@ TEST(TextureFromSurface, ShowsTheSurface) {
   }
 }
 
+// The key's own colour once shone through where a texture was enlarged or turned.
+TEST(TextureFromSurface, LeavesNoFringesOfTheKey) {
+  for (VYR_PixelFormat format :
+       {VYR_PIXELFORMAT_XRGB8888, VYR_PIXELFORMAT_ARGB8888, VYR_PIXELFORMAT_RGB565, VYR_PIXELFORMAT_INDEX8}) {
+    Picture sprite(VYR_CreateSurface(8, 8, format));
+    const VYR_Color colors[] = {{0, 0, 0, 255}, {0, 255, 0, 255}, {255, 0, 255, 255}};
+    if (format == VYR_PIXELFORMAT_INDEX8) VYR_SetPaletteColors(VYR_CreateSurfacePalette(sprite.get()), colors, 0, 3);
+    uint32_t key = VYR_MapSurfaceRGB(sprite.get(), 255, 0, 255);
+    VYR_FillSurfaceRect(sprite.get(), nullptr, key);
+    const VYR_Rect bars[] = {{2, 2, 4, 2}, {5, 4, 1, 2}};
+    VYR_FillSurfaceRects(sprite.get(), bars, 2, VYR_MapSurfaceRGB(sprite.get(), 0, 255, 0));
+    VYR_SetSurfaceColorKey(sprite.get(), true, key);
+    Canvas canvas(80, 40, VYR_PIXELFORMAT_XRGB8888);
+    VYR_Texture *texture = VYR_CreateTextureFromSurface(canvas.renderer, sprite.get());
+    ASSERT_TRUE(texture) << VYR_GetError();
+    VYR_SetTextureScaleMode(texture, VYR_SCALEMODE_LINEAR);
+    const VYR_FRect left = {0, 0, 40, 40}, right = {44, 4, 32, 32};
+    VYR_RenderTexture(canvas.renderer, texture, nullptr, &left);
+    VYR_RenderTextureRotated(canvas.renderer, texture, nullptr, &right, 30, nullptr, VYR_FLIP_NONE);
+    const Picture &result = canvas.Result();
+    int green = 0;
+    for (int i = 0; i < 80 * 40; ++i) {
+      uint32_t color = reinterpret_cast<uint32_t *>(result->pixels)[i];
+      ASSERT_EQ(color & 0xFF00FF, 0u) << VYR_GetPixelFormatName(format) << " " << i;
+      green += (color >> 8 & 255) > 250;
+    }
+    EXPECT_GT(green, 100);
+  }
+}
+
 TEST(Texture, SurvivesEveryLackOfMemory) {
   SweepAllocations([] {
     Picture picture(VYR_CreateSurface(4, 4, VYR_PIXELFORMAT_XRGB8888));

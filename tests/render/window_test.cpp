@@ -89,14 +89,24 @@ TEST_F(RendererOnWindow, OutlivesItsWindow) {
   VYR_DestroyRenderer(renderer);
 }
 
-// Not every driver can cut a picture to the window's shape; the shape itself must never be seen.
-TEST_F(RendererOnWindow, DoesNotPaintTheShapeOverThePicture) {
+// The software driver once showed the whole picture, and before that the shape itself.
+TEST_F(RendererOnWindow, CutsThePictureToTheWindowsShape) {
   VYR_DestroyWindow(window);
   VYR_DestroyRenderer(renderer);
   ASSERT_TRUE(VYR_CreateWindowAndRenderer("", 32, 20, VYR_WINDOW_TRANSPARENT, &window, &renderer));
   Canvas shape(32, 20, VYR_PIXELFORMAT_ARGB8888);
-  VYR_ClearSurface(shape.surface, 0, 1, 0, 1);
-  VYR_SetPointerProperty(VYR_GetWindowProperties(window), "VYR.window.shape", shape.surface);
+  const VYR_Rect left = {0, 0, 16, 20}, right = {16, 0, 16, 20};
+  VYR_FillSurfaceRect(shape.surface, &left, 0xFF00FF00);
+  VYR_FillSurfaceRect(shape.surface, &right, 0x00FFFFFF);
+  ASSERT_TRUE(VYR_SetWindowShape(window, shape.surface)) << VYR_GetError();
+  Fill(255, 0, 0);
+  EXPECT_TRUE(VYR_RenderPresent(renderer));
+  EXPECT_EQ(OnlyColor(&left), 0xFF0000u);
+  EXPECT_EQ(OnlyColor(&right), 0u);
+  // Two shapes for one picture: the second one may lie where the former did.
+  ASSERT_TRUE(VYR_SetWindowShape(window, shape.surface)) << VYR_GetError();
+  VYR_ClearSurface(shape.surface, 0, 0, 0, 1);
+  ASSERT_TRUE(VYR_SetWindowShape(window, shape.surface)) << VYR_GetError();
   Fill(255, 0, 0);
   EXPECT_TRUE(VYR_RenderPresent(renderer));
   EXPECT_EQ(OnlyColor(nullptr), 0xFF0000u);

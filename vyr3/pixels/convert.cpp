@@ -122,7 +122,7 @@ static bool CopyCompressed(const SurfaceRecord *source, SurfaceRecord *to) {
 static bool CopyVideo(const SurfaceRecord *source, const VYR_Rect &area, SurfaceRecord *to,
                       VYR_PropertiesID properties) {
   if (source->format == VYR_PIXELFORMAT_MJPG && to->format == VYR_PIXELFORMAT_MJPG) return CopyCompressed(source, to);
-  if (area.w == source->w && area.h == source->h && !source->palette)
+  if (area.w == source->w && area.h == source->h && !source->palette && !to->palette)
     return VYR_ConvertPixelsAndColorspace(source->w, source->h, source->format, source->colorspace, source->props,
                                           PixelsOf(source), source->pitch, to->format, to->colorspace, properties,
                                           to->pixels, to->pitch);
@@ -208,10 +208,27 @@ static bool CarrySettings(SurfaceRecord *source, const VYR_Rect &area, SurfaceRe
   VYR_SetSurfaceClipRect(to, &source->clip_rect);
   for (int i = 0; i < source->num_images; i++)
     if (!VYR_AddSurfaceAlternateImage(to, source->images[i])) return false;
-  if (!source->props) return true;
+  return true;
+}
+
+// Those of the source, with the brightness that was asked for: the pixels are converted to that. One colour space
+// counts it in nits, another one in shares.
+static bool CarryProperties(const SurfaceRecord *source, VYR_PropertiesID wanted, SurfaceRecord *to) {
+  if (!source->props && !wanted) return true;
   VYR_PropertiesID properties = VYR_GetSurfaceProperties(to);
-  return properties && VYR_CopyProperties(source->props, properties) &&
-         VYR_ClearProperty(properties, "vyr2-compat.surface2");
+  if (!properties) return false;
+  if (source->props &&
+      (!VYR_CopyProperties(source->props, properties) || !VYR_ClearProperty(properties, "vyr2-compat.surface2")))
+    return false;
+  if (ColorspaceTransfer(source->colorspace) != ColorspaceTransfer(to->colorspace))
+    VYR_ClearProperty(properties, VYR_PROP_SURFACE_SDR_WHITE_POINT);
+  if (wanted == source->props) return true;
+  for (const char *name : {VYR_PROP_SURFACE_SDR_WHITE_POINT, VYR_PROP_SURFACE_HDR_HEADROOM}) {
+    if (wanted && VYR_HasProperty(wanted, name) &&
+        !VYR_SetFloatProperty(properties, name, VYR_GetFloatProperty(wanted, name, 0)))
+      return false;
+  }
+  return true;
 }
 
 // The palette of the new surface: the one that was asked for, or an even spread of colours.
@@ -259,6 +276,7 @@ static VYR_Surface *VYR_ConvertSurfaceCore(VYR_Surface *surface, const VYR_Rect 
   SurfaceRecord *to = Inside(made.Get());
   if (IsIndexed(format) && !VYR_SetSurfacePalette(to, palette.Get())) return nullptr;
   to->colorspace = colorspace ? colorspace : CarryColorspace(source, format);
+  if (!CarryProperties(source, properties, to)) return nullptr;
   if (filled && area.w > 0 && area.h > 0) {
     bool video = IsFourCC(source->format) || IsFourCC(format);
     if (!(video ? CopyVideo(source, area, to, properties) : CopyPicture(source, area, to))) return nullptr;

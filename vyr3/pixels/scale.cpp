@@ -255,12 +255,28 @@ bool VYR_BlitSurfaceScaled(VYR_Surface *source, const VYR_Rect *source_rect, VYR
   return DrawScaled(source, from, destination, to, visible, scale_mode);
 }
 
+// Smoothly, with transparency in place of the colour key until the end.
+static bool ScaleKeyed(SurfaceRecord *source, SurfaceRecord *destination) {
+  constexpr VYR_PixelFormat kFormat = VYR_PIXELFORMAT_RGBA8888;
+  OwnedSurface picture(VYR_ConvertSurface(source, kFormat)),
+      scaled(VYR_CreateSurface(destination->w, destination->h, kFormat));
+  if (!picture || !scaled) return false;
+  SpreadVisibleColors(picture.Get());
+  SurfaceView plain(Inside(picture.Get())), plain_scaled(Inside(scaled.Get()));
+  return VYR_BlitSurfaceScaled(&plain, nullptr, scaled.Get(), nullptr, VYR_SCALEMODE_LINEAR) &&
+         VYR_BlitSurface(&plain_scaled, nullptr, destination, nullptr) && RestoreKey(source, scaled.Get(), destination);
+}
+
 VYR_Surface *VYR_ScaleSurface(VYR_Surface *surface, int width, int height, VYR_ScaleMode scale_mode) {
   if (!VYR_SurfaceValid(surface)) return VYR_InvalidSurfaceError(), nullptr;
   SurfaceRecord *source = Inside(surface);
   if (IsIndexed(surface->format)) scale_mode = VYR_SCALEMODE_NEAREST;
-  bool filled = PixelsOf(source);
-  OwnedSurface scaled(filled ? VYR_CreateSurface(width, height, surface->format)
+  bool filled = PixelsOf(source), linear = scale_mode == VYR_SCALEMODE_LINEAR;
+  bool mixes_key = linear && VYR_SurfaceHasColorKey(surface) && IsPacked(surface->format);
+  // Only straight copies write every bit.
+  bool straight =
+      linear ? CanFilter(surface->format) && !mixes_key : IsPacked(surface->format) && BitsOf(surface->format) >= 8;
+  OwnedSurface scaled(filled ? CreateSurface(width, height, surface->format, !straight)
                              : VYR_CreateSurfaceFrom(width, height, surface->format, nullptr, 0));
   if (!scaled) return nullptr;
   SurfaceRecord *record = Inside(scaled.Get());
@@ -268,7 +284,8 @@ VYR_Surface *VYR_ScaleSurface(VYR_Surface *surface, int width, int height, VYR_S
   record->colorspace = source->colorspace;
   if (filled) {
     SurfaceView plain(source);
-    if (!VYR_BlitSurfaceScaled(&plain, nullptr, record, nullptr, scale_mode)) return nullptr;
+    if (!(mixes_key ? ScaleKeyed(source, record) : VYR_BlitSurfaceScaled(&plain, nullptr, record, nullptr, scale_mode)))
+      return nullptr;
   }
   GiveSettings(record, SettingsOf(source, ~uint32_t(kRLEFlags | VYR_BLITFLAG_NEAREST)));
   return scaled.Take();

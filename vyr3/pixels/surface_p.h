@@ -125,6 +125,14 @@ void VYR_UpdateSurfaceLockFlag(VYR_Surface *surface);
 bool VYR_SetSurfaceProperty(VYR_PropertiesID properties, const char *name, VYR_Surface *surface);
 
 VYR_Surface *VYR_ConvertSurfaceToFormat(VYR_Surface *surface, const VYR_Rect *rect, VYR_PixelFormat format);
+
+// For pictures whose pixels will be mixed with their neighbours. What a colour key made transparent gets the colour of
+// a visible pixel beside it: else the key's own colour would shine through at all edges.
+void SpreadVisibleColors(VYR_Surface *picture);
+// Gives the colour key of source to a picture that was made of it. filtered: the same in RGBA8888, with transparency in
+// place of the key.
+bool RestoreKey(VYR_Surface *source, const VYR_Surface *filtered, VYR_Surface *result);
+
 bool VYR_ConvertPixelsAndColorspaceCore(int width, int height, VYR_PixelFormat source_format,
                                         VYR_Colorspace source_colorspace, VYR_PropertiesID source_properties,
                                         const void *source, int source_pitch, VYR_PixelFormat destination_format,

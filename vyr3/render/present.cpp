@@ -1,22 +1,34 @@
 // The end of a picture, and the pace at which pictures follow one another. One thread a renderer.
 #include <vyr3/timer.h>
 
+#include "base/surface.h"
 #include "render_p.h"
 
-// The window's shape, drawn last, leaves of the picture what the shape's alpha covers.
+// The window's shape, drawn last, leaves of the picture what the shape's alpha covers. Drivers without the exact mode
+// multiply by its colours, which are made equal to its alpha.
+static VYR_Texture *CreateShapeTexture(VYR_Renderer *renderer, VYR_Surface *shape) {
+  OwnedSurface copy(VYR_ConvertSurface(shape, VYR_PIXELFORMAT_ARGB8888));
+  if (!copy) return nullptr;
+  for (int y = 0; y < copy->h; ++y) {
+    auto *row = reinterpret_cast<uint32_t *>(RowOf(copy.Get(), y));
+    for (int x = 0; x < copy->w; ++x) row[x] = (row[x] >> 24) * 0x01010101;
+  }
+  VYR_Texture *texture = VYR_CreateTextureFromSurface(renderer, copy.Get());
+  constexpr auto kKeepUnderAlpha = VYR_BlendMode(0x05110511);
+  bool exact = VYR_IsSupportedBlendMode(renderer, kKeepUnderAlpha);
+  if (texture) VYR_SetTextureBlendMode(texture, exact ? kKeepUnderAlpha : VYR_BLEND_MODULATE);
+  return texture;
+}
+
 static bool UpdateShape(VYR_Renderer *renderer) {
   auto *shape = static_cast<VYR_Surface *>(
       VYR_GetPointerProperty(VYR_GetWindowProperties(renderer->window), "VYR.window.shape", nullptr));
   if (shape != renderer->shape_surface) {
     if (renderer->shape_texture) VYR_DestroyTexture(renderer->shape_texture);
-    renderer->shape_texture = shape ? VYR_CreateTextureFromSurface(renderer, shape) : nullptr;
+    renderer->shape_texture = shape ? CreateShapeTexture(renderer, shape) : nullptr;
+    if (shape) ++shape->refcount;
+    VYR_DestroySurface(renderer->shape_surface);
     renderer->shape_surface = shape;
-    constexpr auto kKeepUnderAlpha = VYR_BlendMode(0x05110511);
-    // Without this mode the shape itself would be painted over the picture.
-    if (renderer->shape_texture && !VYR_SetTextureBlendMode(renderer->shape_texture, kKeepUnderAlpha)) {
-      VYR_DestroyTexture(renderer->shape_texture);
-      renderer->shape_texture = nullptr;
-    }
   }
   return renderer->shape_texture;
 }

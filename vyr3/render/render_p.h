@@ -209,7 +209,7 @@ struct VYR_Renderer {
   size_t vertex_data_used, vertex_data_allocation;
 
   bool transparent_window;
-  VYR_Surface *shape_surface;
+  VYR_Surface *shape_surface;  // held, so that another one can't lie there
   VYR_Texture *shape_texture;
   VYR_PropertiesID props;
   VYR_Texture *debug_char_texture_atlas;
@@ -230,9 +230,10 @@ struct RenderTexture : VYR_Texture {
   VYR_RenderView view;  // while it is drawn into
   VYR_Palette *public_palette;
   VYR_TexturePalette *palette;
-  uint32_t palette_version;
-  VYR_Surface *palette_surface;
-  RenderTexture *native;  // the companion
+  uint32_t palette_version;      // the companion's; 0: none of it has its colours
+  VYR_Surface *palette_surface;  // indexes whose colours are in the companion
+  VYR_Rect new_indexes;          // the part that isn't there yet
+  RenderTexture *native;         // the companion
   VYR_SW_YUVTexture *yuv;
   void *pixels;
   int pitch;

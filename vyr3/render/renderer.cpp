@@ -371,6 +371,7 @@ void VYR_DestroyRendererWithoutFreeing(VYR_Renderer *renderer) {
   renderer->vertex_data_used = 0;
   if (renderer->debug_char_texture_atlas) VYR_DestroyTextureInternal(Inside(renderer->debug_char_texture_atlas), true);
   while (renderer->textures) VYR_DestroyTextureInternal(renderer->textures, true);
+  VYR_DestroySurface(renderer->shape_surface);
   VYR_DestroyHashTable(renderer->palettes);
   renderer->ops.destroy_renderer(renderer);
   VYR_DestroyMutex(renderer->target_mutex);

@@ -79,6 +79,7 @@ static bool CopyPicture(RenderTexture *texture, VYR_Surface *surface) {
   const VYR_Palette *palette = IsIndexed(texture->format) ? VYR_GetSurfacePalette(surface) : nullptr;
   OwnedSurface converted(
       VYR_ConvertSurfaceAndColorspace(surface, texture->format, palette, texture->colorspace, Inside(surface)->props));
+  if (converted && keyed) SpreadVisibleColors(converted.Get());
   return converted && CopyPixels(texture, converted.Get());
 }
 

@@ -62,10 +62,10 @@ VYR_Palette *VYR_GetTexturePalette(VYR_Texture *texture) {
 }
 
 // Draws the indexes with their colours into the companion.
-static bool ShowColors(RenderTexture *texture) {
+static bool ShowColors(RenderTexture *texture, const VYR_Rect &area) {
   VYR_Surface *surface;
-  if (!VYR_LockTextureToSurface(texture->native, nullptr, &surface)) return false;
-  bool drawn = VYR_BlitSurface(texture->palette_surface, nullptr, surface, nullptr);
+  if (!VYR_LockTextureToSurface(texture->native, &area, &surface)) return false;
+  bool drawn = VYR_BlitSurface(texture->palette_surface, &area, surface, nullptr);
   VYR_UnlockTexture(texture->native);
   return drawn;
 }
@@ -75,7 +75,9 @@ bool VYR_UpdateTexturePalette(RenderTexture *texture) {
   const VYR_Palette *palette = texture->public_palette;
   if (!palette) return VYR_SetError("Texture doesn't have a palette");
   if (texture->native) {
-    if (texture->palette_version != palette->version && !ShowColors(texture)) return false;
+    if (texture->palette_version != palette->version) texture->new_indexes = {0, 0, texture->w, texture->h};
+    if (texture->new_indexes.w && !ShowColors(texture, texture->new_indexes)) return false;
+    texture->new_indexes = {};
     texture->palette_version = palette->version;
     return true;
   }

@@ -67,6 +67,11 @@ static bool ShowFrame(RenderTexture *texture) {
 
 // ---- Updates
 
+// Their colours are looked up when the texture is drawn.
+static void AddNewIndexes(RenderTexture *texture, const VYR_Rect &area) {
+  VYR_GetRectUnion(&texture->new_indexes, &area, &texture->new_indexes);
+}
+
 // Where the planes of a block begin depends on its height: they are found before it is clipped.
 static bool UpdateByPlanes(RenderTexture *texture, const VYR_Rect &rect, const void *pixels, int pitch) {
   const uint8_t *y, *u, *v;
@@ -92,7 +97,7 @@ bool VYR_UpdateTexture(VYR_Texture *handle, const VYR_Rect *rect, const void *pi
       static_cast<const uint8_t *>(pixels) + OffsetOf(texture->format, area.x - given.x, area.y - given.y, pitch);
   if (texture->yuv) return VYR_SW_UpdateYUVTexture(texture->yuv, area, from, pitch) && ShowFrame(texture);
   if (VYR_Surface *indexes = texture->palette_surface) {
-    texture->palette_version = 0;
+    AddNewIndexes(texture, area);
     auto *to = static_cast<uint8_t *>(indexes->pixels) + OffsetOf(texture->format, area.x, area.y, indexes->pitch);
     return VYR_ConvertPixels(area.w, area.h, texture->format, from, pitch, texture->format, to, indexes->pitch);
   }
@@ -194,7 +199,7 @@ void VYR_UnlockTexture(VYR_Texture *handle) {
   } else if (texture->yuv) {
     ShowFrame(texture);
   } else if (texture->palette_surface) {
-    texture->palette_version = 0;
+    AddNewIndexes(texture, area);
   } else if (texture->pixels) {
     auto *from = static_cast<uint8_t *>(texture->pixels) + OffsetOf(texture->format, area.x, area.y, texture->pitch);
     ConvertToCompanion(texture, area, from, texture->pitch);

@@ -43,6 +43,42 @@ TEST(Companion, OfAnIndexedTextureFollowsItsPalette) {
   VYR_DestroyRenderer(renderer);
 }
 
+// Only what is new gets its colours.
+TEST(Companion, ShowsEachChangeOfIndexes) {
+  Picture surface = Empty(6, 4, VYR_PIXELFORMAT_XRGB8888);
+  VYR_Renderer *renderer = VYR_CreateSoftwareRenderer(surface.get());
+  renderer->texture_formats[--renderer->num_texture_formats] = VYR_PIXELFORMAT_UNKNOWN;  // INDEX8
+  VYR_Texture *texture = VYR_CreateTexture(renderer, VYR_PIXELFORMAT_INDEX8, VYR_TEXTUREACCESS_STREAMING, 6, 4);
+  VYR_Palette *palette = VYR_CreatePalette(256);
+  VYR_Color colors[256];
+  for (int i = 0; i < 256; ++i) colors[i] = {uint8_t(i), 0, 0, 255};
+  VYR_SetPaletteColors(palette, colors, 0, 256);
+  ASSERT_TRUE(texture && VYR_SetTexturePalette(texture, palette)) << VYR_GetError();
+  uint8_t indexes[24] = {};
+  for (int step = 1; step < 40; ++step) {
+    for (int change = 0; change <= step % 3; ++change) {
+      const VYR_Rect place = {step % 5, (step / 5 + change) % 4, 1 + step % 2, 1};
+      for (int x = place.x; x < place.x + place.w; ++x) indexes[place.y * 6 + x] = uint8_t(step * 3 + change);
+      const uint8_t *from = indexes + place.y * 6 + place.x;
+      void *pixels;
+      int pitch;
+      if (step % 4) {
+        ASSERT_TRUE(VYR_UpdateTexture(texture, &place, from, 6));
+      } else {
+        ASSERT_TRUE(VYR_LockTexture(texture, &place, &pixels, &pitch));
+        memcpy(pixels, from, size_t(place.w));
+        VYR_UnlockTexture(texture);
+      }
+    }
+    VYR_RenderTexture(renderer, texture, nullptr, nullptr);
+    EXPECT_TRUE(VYR_FlushRenderer(renderer));
+    for (int i = 0; i < 24; ++i)
+      ASSERT_EQ(reinterpret_cast<uint32_t *>(Row(surface.get(), i / 6))[i % 6] >> 16 & 255, indexes[i]) << step;
+  }
+  VYR_DestroyPalette(palette);
+  VYR_DestroyRenderer(renderer);
+}
+
 TEST(VideoTexture, CanBeScaledIntoAnyFormat) {
   VYR_SW_YUVTexture *frame = VYR_SW_CreateYUVTexture(VYR_PIXELFORMAT_NV12, VYR_COLORSPACE_BT601_LIMITED, 6, 4);
   ASSERT_TRUE(frame);

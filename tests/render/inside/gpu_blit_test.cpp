@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "../gpu_driver.h"
+#include "render/gpu/misuse.h"
 
 static VYR_GPUTexture MakeTexture(uint32_t w, uint32_t h) {
   constexpr uint32_t kUsage = VYR_GPU_TEXTUREUSAGE_SAMPLER | VYR_GPU_TEXTUREUSAGE_COLOR_TARGET;
@@ -45,4 +46,23 @@ TEST(GpuBlits, ServeDriversThatHaveNone) {
   for (uint32_t i = 0; i < count; ++i) VYR_ReleaseGPUGraphicsPipeline(&device, pipelines[i].pipeline);
   VYR_FreeMemory(pipelines);
   delete buffer;
+}
+
+// After 63 kinds of misuse that were to be ignored, no other one was reported.
+TEST(GpuMisuse, IsReportedHoweverManyKindsThereAre) {
+  static constexpr char kinds[100][2] = {};
+  int reports = 0;
+  VYR_SetAssertionHandler(
+      [](const VYR_AssertionRecord *, void *count) {
+        ++*static_cast<int *>(count);
+        return VYR_ASSERTION_ALWAYS_IGNORE;
+      },
+      &reports);
+  for (auto &kind : kinds) {
+    ReportGPUMisuse(kind, "function", "file", 1);
+    ReportGPUMisuse(kind, "function", "file", 1);
+  }
+  EXPECT_EQ(reports, 100);
+  VYR_SetAssertionHandler(nullptr, nullptr);
+  VYR_ResetAssertionReport();
 }

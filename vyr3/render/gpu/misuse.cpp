@@ -9,7 +9,7 @@
 #include "frame/opener.h"
 
 // Each function has a record for each of its messages, so that one can be ignored for good. A program that finds more
-// ways than these to go wrong shares the last.
+// ways than these to go wrong shares the last: what that one was to ignore is forgotten when the next comes along.
 struct MisuseState {
   VYR_AssertionRecord records[64] = {};
   VYR_SpinLock lock = 0;
@@ -20,6 +20,7 @@ static VYR_AssertionRecord *FindRecord(const char *condition, const char *functi
   VYR_LockSpinlock(&state->lock);
   VYR_AssertionRecord *found = state->records, *last = std::end(state->records) - 1;
   while (found < last && found->condition && (found->condition != condition || found->function != function)) ++found;
+  if (found->condition != condition || found->function != function) found->always_ignore = false;
   found->condition = condition;
   found->function = function;
   VYR_UnlockSpinlock(&state->lock);

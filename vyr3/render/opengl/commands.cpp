@@ -5,6 +5,15 @@
 #include "base/numbers.h"
 #include "opengl_p.h"
 
+// Everything is drawn this little to the upper left. At half a pixel the centres of pixels would lie on borders of
+// texels, and each could show either neighbour.
+static constexpr float kMove = 1.0f / 256;
+
+// But smooth textures at whole pixels stay there: they would be mixed with their neighbours.
+static float Placed(float position, bool smooth) {
+  return smooth && std::abs(position - std::rint(position)) < kMove / 4 ? position + kMove : position;
+}
+
 // -- Into the vertex buffer --
 
 static float *AddVertices(VYR_Renderer *renderer, VYR_RenderCommand *command, int count, size_t floats) {
@@ -39,12 +48,13 @@ bool GL_QueueGeometry(VYR_Renderer *renderer, VYR_RenderCommand *command, Render
   const int count = geometry.Count();
   const float scale = command->data.draw.color_scale;
   const GL_TextureData *made = texture ? GL_DataOf(texture) : nullptr;
+  const bool smooth = texture && command->data.draw.texture_scale_mode == VYR_SCALEMODE_LINEAR;
   float *to = AddVertices(renderer, command, count, made ? 8 : 6);
   for (int i = 0; to && i < count; ++i) {
     const int vertex = geometry.Vertex(i);
     const float *xy = geometry.Position(vertex);
     const VYR_FColor &color = geometry.Color(vertex);
-    *to++ = xy[0] * geometry.scale_x, *to++ = xy[1] * geometry.scale_y;
+    *to++ = Placed(xy[0] * geometry.scale_x, smooth), *to++ = Placed(xy[1] * geometry.scale_y, smooth);
     *to++ = color.r * scale, *to++ = color.g * scale, *to++ = color.b * scale, *to++ = color.a;
     if (!made) continue;
     const float *uv = geometry.Texel(vertex);
@@ -110,7 +120,7 @@ static void SetViewport(VYR_Renderer *renderer) {
   const VYR_Rect &view = state.viewport;
   VYR_Rect seen;  // all of it may be more than GL allows
   if (!GetVisibleViewport(renderer, view, &seen)) seen = {};
-  const int left = seen.x - view.x, top = seen.y - view.y, bottom = top + seen.h;
+  const double left = seen.x - view.x + kMove, top = seen.y - view.y + kMove, bottom = top + seen.h;
   data->glMatrixMode(GL_PROJECTION);
   data->glLoadIdentity();
   // Windows begin at their top, textures at their first row.

@@ -190,13 +190,10 @@ void CommandRunner::DrawTurned(const Draw &draw, const SurfaceRecord *picture, c
   int height = std::clamp(kPieceBytes / (4 * seen.w), 1, seen.h);
   OwnedSurface piece(VYR_CreateSurface(seen.w, height, picture->format));
   if (!piece) return;
-  // Without blending, the picture replaces what is under it, as if that had been empty.
-  bool replaces = draw.blend == VYR_BLEND_NONE;
-  Prepare(piece.Get(), replaces ? VYR_BLEND_ALPHA : draw.blend);
+  Prepare(piece.Get(), draw.blend);
   // What lies around the picture is empty, which not every mode passes over.
-  bool alone =
-      replaces || draw.blend == VYR_BLEND_MODULATE || draw.blend == VYR_BLEND_MULTIPLY || !HasAlpha(picture->format);
-  Painter eraser(surface_, VYR_BLEND_NONE, {});
+  bool alone = draw.blend == VYR_BLEND_NONE || draw.blend == VYR_BLEND_MODULATE || draw.blend == VYR_BLEND_MULTIPLY ||
+               !HasAlpha(picture->format);
 
   const uint8_t *pixels = PixelsOf(picture) + ptrdiff_t(part.y) * picture->pitch + ptrdiff_t(part.x) * 4;
   TurnedPicture turned({pixels, picture->pitch, part.w, part.h, 4}, turn, seen);
@@ -210,7 +207,6 @@ void CommandRunner::DrawTurned(const Draw &draw, const SurfaceRecord *picture, c
       if (!alone || run.first == run.end) continue;
       from = {run.first, y, run.end - run.first, 1};
       VYR_Rect row = {to.x + run.first, to.y + y, from.w, 1};
-      if (replaces) eraser.Span(row.x, row.y, row.w);
       VYR_BlitSurfaceUnchecked(piece.Get(), &from, surface_, &row);
     }
     if (!alone) VYR_BlitSurfaceUnchecked(piece.Get(), &from, surface_, &to);

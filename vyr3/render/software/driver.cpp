@@ -45,7 +45,8 @@ static bool CreateTexture(VYR_Renderer *, RenderTexture *texture, VYR_Properties
   VYR_Surface *surface = VYR_CreateSurface(texture->w, texture->h, texture->format);
   texture->internal = surface;
   if (!surface) return VYR_SetError("Can't create surface");
-  if (texture->access == VYR_TEXTUREACCESS_TARGET) VYR_SetSurfaceColorspace(surface, VYR_COLORSPACE_SRGB);
+  bool target = texture->access == VYR_TEXTUREACCESS_TARGET;  // what is drawn is sRGB
+  VYR_SetSurfaceColorspace(surface, target ? VYR_COLORSPACE_SRGB : texture->colorspace);
   if (IsIndexed(texture->format) && !VYR_CreateSurfacePalette(surface)) return VYR_SetError("Can't create palette");
   return VYR_SetSurfaceBlendMode(surface, texture->blendMode);
 }
