@@ -24,14 +24,17 @@ MIX_Mixer *CreateMixer() {
   return MIX_CreateMixer(&spec);
 }
 
-void PlayTracks(MIX_Mixer *mixer, int rate) {
-  const VYR_AudioSpec spec = {VYR_AUDIO_F32, 2, rate};
+// Sounds of one channel stand to the right, in front.
+void PlayTracks(MIX_Mixer *mixer, int channels, int rate) {
+  const VYR_AudioSpec spec = {VYR_AUDIO_F32, channels, rate};
+  const MIX_Point3D place = {1, 0, -1};
   MIX_Audio *audio = MIX_LoadRawAudio(mixer, sound, sizeof sound, &spec);
   VYR_PropertiesID options = VYR_CreateProperties();
   VYR_SetNumberProperty(options, MIX_PROP_PLAY_LOOPS_NUMBER, -1);
   for (int i = 0; i < kTracks; ++i) {
     MIX_Track *track = MIX_CreateTrack(mixer);
     MIX_SetTrackAudio(track, audio);
+    if (channels == 1) MIX_SetTrack3DPosition(track, &place);
     MIX_PlayTrack(track, options);
   }
   VYR_DestroyProperties(options);
@@ -39,21 +42,24 @@ void PlayTracks(MIX_Mixer *mixer, int rate) {
 }
 
 // The quality of its sinc filter with 12 points comes nearest to ours.
-void PlaySources(int rate) {
+void PlaySources(int channels, int rate) {
   ALuint buffer, sources[kTracks];
   alGenBuffers(1, &buffer);
-  alBufferData(buffer, AL_FORMAT_STEREO_FLOAT32, sound, sizeof sound, rate);
+  alBufferData(buffer, channels == 1 ? AL_FORMAT_MONO_FLOAT32 : AL_FORMAT_STEREO_FLOAT32, sound, sizeof sound, rate);
   alGenSources(kTracks, sources);
   for (ALuint source : sources) {
     alSourcei(source, AL_BUFFER, ALint(buffer));
     alSourcei(source, AL_LOOPING, 1);
-    alSourcei(source, AL_DIRECT_CHANNELS_SOFT, 1);
+    if (channels == 1)
+      alSource3f(source, AL_POSITION, 1, 0, -1);
+    else
+      alSourcei(source, AL_DIRECT_CHANNELS_SOFT, 1);
     alSourcei(source, AL_SOURCE_RESAMPLER_SOFT, 3);
     alSourcePlay(source);
   }
 }
 
-void CompareMixes(int rate) {
+void CompareMixes(int channels, int rate) {
   const ALCint format[] = {ALC_FORMAT_CHANNELS_SOFT,
                            ALC_STEREO_SOFT,
                            ALC_FORMAT_TYPE_SOFT,
@@ -68,10 +74,11 @@ void CompareMixes(int rate) {
   ALCdevice *device = alcLoopbackOpenDeviceSOFT(nullptr);
   ALCcontext *context = alcCreateContext(device, format);
   alcMakeContextCurrent(context);
-  PlaySources(rate);
+  PlaySources(channels, rate);
   MIX_Mixer *mixer = CreateMixer();
-  PlayTracks(mixer, rate);
-  Compare((std::to_string(kTracks) + " stereo tracks of " + std::to_string(rate)).c_str(),
+  PlayTracks(mixer, channels, rate);
+  const char *kind = channels == 1 ? " placed tracks of " : " stereo tracks of ";
+  Compare((std::to_string(kTracks) + kind + std::to_string(rate)).c_str(),
           [&] { Use(MIX_Generate(mixer, output, sizeof output)); }, "openal",
           [&] { alcRenderSamplesSOFT(device, output, kFrames); });
   MIX_DestroyMixer(mixer);
@@ -90,10 +97,11 @@ void Print(const char *name, Work work) {
 int main() {
   for (size_t i = 0; i < std::size(sound); ++i) sound[i] = .005f * sinf(float(i) * .05f);
   MIX_Init();
-  for (int rate : {kRate, 44100}) CompareMixes(rate);
+  for (int channels : {2, 1})
+    for (int rate : {kRate, 44100}) CompareMixes(channels, rate);
 
   MIX_Mixer *mixer = CreateMixer();
-  PlayTracks(mixer, kRate);
+  PlayTracks(mixer, 2, kRate);
   MIX_Track *track = MIX_CreateTrack(mixer);
   const VYR_AudioSpec spec = {VYR_AUDIO_F32, 2, kRate};
   MIX_SetTrackAudio(track, MIX_LoadRawAudio(mixer, sound, sizeof sound, &spec));

@@ -4,8 +4,11 @@
    fades of its own. A mixer adds its tracks up and plays them on a device, or hands the sum to the application.
 
    Times count in frames: one sample for each channel. Any function may be called from any thread, and from the
-   callbacks below, unless it says otherwise. What is destroyed in a callback ends once nobody uses it any more. Hold no
-   lock of a stream that a track plays when you call the mixer: the callbacks of such a stream hold it. */
+   callbacks below, unless it says otherwise. What is destroyed in a callback ends once nobody uses it any more.
+
+   While a callback runs, calls on other threads go on. Those that replace a callback, or stop, refill or destroy what
+   it was called for, return when it has: then what it uses may go. So hold no lock that it wants when you make such a
+   call. Hold no lock of a stream that a track plays when you call the mixer: the callbacks of such a stream hold it. */
 #ifndef VYR3_MIXER_H
 #define VYR3_MIXER_H
 #include <stdbool.h>
@@ -66,7 +69,7 @@ bool MIX_GetMixerFormat(MIX_Mixer *mixer, VYR_AudioSpec *spec);
 VYR_PropertiesID MIX_GetMixerProperties(MIX_Mixer *mixer);
 
 /* Between these two the mixer mixes nothing, so that changes to several tracks are heard together. Calls nest. Be
-   quick: the other mixers wait, too. */
+   quick: its device waits. */
 void MIX_LockMixer(MIX_Mixer *mixer);
 void MIX_UnlockMixer(MIX_Mixer *mixer);
 

@@ -22,6 +22,7 @@ MIX_Audio *CreateAudio() {
   OwnedMemory<MIX_Audio> audio(AllocateRecord<MIX_Audio>());
   if (!audio || !(audio->properties = VYR_CreateProperties())) return nullptr;
   audio->opener = current_opener;
+  audio->area = &room->area;
   audio->settle = UnlinkAudio;
   audio->free = FreeAudio;
   audio->shares = 1;
@@ -50,9 +51,10 @@ void EndAudios() {
   for (MIX_Audio *audio = room->audios; audio; audio = audio->link.next) Bury(audio);
 }
 
+static bool CheckAudio(const MIX_Audio *audio) { return InRoom().Allows(audio, "audio"); }
+
 void MIX_DestroyAudio(MIX_Audio *audio) {
-  InRoom inside;
-  if (inside.Allows(audio, "audio")) DropAudio(audio);
+  if (CheckAudio(audio)) DropAudio(audio);
 }
 
 void PublishAudioDecoder(DecoderEntry *entry) {
@@ -66,8 +68,6 @@ void ForgetAudioDecoder(DecoderEntry *entry) {
 }
 
 // ---- What is known ----
-
-static bool CheckAudio(const MIX_Audio *audio) { return InRoom().Allows(audio, "audio"); }
 
 VYR_PropertiesID MIX_GetAudioProperties(MIX_Audio *audio) { return CheckAudio(audio) ? audio->properties : 0; }
 

@@ -27,6 +27,7 @@ MIX_Group *CreateGroup(MIX_Mixer *mixer) {
   MIX_Group *group = AllocateRecord<MIX_Group>();
   if (!group) return nullptr;
   group->opener = current_opener;
+  group->area = mixer->area;
   group->settle = SettleGroup;
   group->free = FreeGroup;
   group->mixer = mixer;
@@ -41,7 +42,9 @@ MIX_Group *MIX_CreateGroup(MIX_Mixer *mixer) {
 
 void MIX_DestroyGroup(MIX_Group *group) {
   InRoom inside;
-  if (inside.Allows(group, "group")) Bury(group);
+  if (!inside.Allows(group, "group")) return;
+  Bury(group);
+  inside.WaitFor(group, kMixing);
 }
 
 // A pass may be on its way through the groups. If a track went over at once, it could be heard twice, or not at all.
@@ -70,5 +73,6 @@ bool MIX_SetGroupPostMixCallback(MIX_Group *group, MIX_GroupMixCallback callback
   if (!inside.Allows(group, "group")) return false;
   group->callback = callback;
   group->userdata = userdata;
+  inside.WaitFor(group, kMixing);
   return true;
 }

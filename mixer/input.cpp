@@ -57,6 +57,7 @@ static Input *AllocateInput() {
   Input *input = AllocateRecord<Input>();
   if (!input) return nullptr;
   input->opener = current_opener;
+  input->area = &room->area;
   input->free = FreeInput;
   InitSemaphore(&input->busy);
   return input;

@@ -34,7 +34,7 @@ static void EndOutput(MIX_Mixer *mixer) {
 static void FreeMixer(Mortal *record) {
   auto mixer = static_cast<MIX_Mixer *>(record);
   EndOutput(mixer);
-  FreeTags(mixer);
+  VYR_DestroyProperties(mixer->tags);
   VYR_DestroyProperties(mixer->properties);
   mixer->~MIX_Mixer();
   VYR_FreeMemory(mixer);
@@ -56,6 +56,7 @@ static MIX_Mixer *CreateOn(VYR_AudioStream *output, bool on_device) {
   MIX_Mixer *mixer = AllocateRecord<MIX_Mixer>();
   if (!mixer) return VYR_DestroyAudioStream(output), nullptr;
   mixer->opener = current_opener;
+  mixer->area = &mixer->own_area;
   mixer->settle = SettleMixer;
   mixer->free = FreeMixer;
   mixer->output = output;
@@ -101,34 +102,69 @@ MIX_Mixer *MIX_CreateMixerDevice(VYR_AudioDeviceID devid, const VYR_AudioSpec *s
   return mixer;
 }
 
-void MIX_DestroyMixer(MIX_Mixer *mixer) {
-  if (!mixer) return;
-  InRoom inside;
-  if (!inside.Allows(mixer, "mixer")) return;
+static void DestroyMixer(const InRoom &inside, MIX_Mixer *mixer) {
   mixer->dead = true;  // so that no callback adds anything
-  for (MIX_Track *track = mixer->tracks; track; track = track->of_mixer.next)
-    if (!track->dead) StopTrack(track, 0);
+  StopAll(inside, mixer, 0);
   for (MIX_Track *track = mixer->tracks; track; track = track->of_mixer.next)
     if (!track->dead) DestroyTrack(inside, track);
   for (MIX_Group *group = mixer->groups; group; group = group->link.next) Bury(group);
+  inside.WaitFor(mixer, kPass);
   Bury(mixer);
 }
 
+void MIX_DestroyMixer(MIX_Mixer *mixer) {
+  if (!mixer) return;
+  InRoom inside;
+  if (inside.Allows(mixer, "mixer")) DestroyMixer(inside, mixer);
+}
+
+// The callbacks of one mixer may still use the others.
 void DestroyMixers() {
   InRoom inside;
-  for (MIX_Mixer *mixer = room->mixers; mixer; mixer = mixer->link.next)
-    if (!mixer->dead) MIX_DestroyMixer(mixer);
+  room->keeps_all = true;
+  for (MIX_Mixer *mixer = room->mixers; mixer; mixer = mixer->link.next) {
+    if (!mixer->dead) DestroyMixer(inside, mixer);
+    inside.WaitFor(mixer, kPass);  // one that ends in its own callback
+  }
+  room->keeps_all = false;
 }
 
 void StopMixers() {
   InRoom inside;
   for (MIX_Mixer *mixer = room->mixers; mixer; mixer = mixer->link.next) {
     if (mixer->on_device) {
-      Unlocked unlocked(inside);
+      Unlocked unlocked(mixer->area);
       EndOutput(mixer);
     }
-    MIX_StopAllTracks(mixer, 0);
+    StopAll(inside, mixer, 0);
   }
+}
+
+// ---- Locked ones ----
+
+void MIX_LockMixer(MIX_Mixer *mixer) {
+  if (!mixer) return;
+  InRoom inside;
+  if (!room->users) return;
+  inside.WaitFor(mixer, kPass);
+  if (!mixer->locks) {
+    BeginUse(&mixer->lock, mixer, kPass);
+    ++mixer->area->away;
+  } else if (mixer->lock.thread != FindTask(nullptr)) {
+    return;  // its thread waits for this one, and so it stays locked
+  }
+  ++mixer->locks;
+}
+
+// Who calls it once too often has no lock to give, and perhaps no mixer any more.
+void MIX_UnlockMixer(MIX_Mixer *mixer) {
+  if (!mixer) return;
+  InRoom inside;
+  const Use *use = room->uses;
+  while (use && use != &mixer->lock) use = use->next;
+  if (!use || use->thread != FindTask(nullptr) || --mixer->locks) return;
+  EndUse(&mixer->lock);
+  --mixer->area->away;
 }
 
 // ---- Settings ----
@@ -181,6 +217,7 @@ bool MIX_SetPostMixCallback(MIX_Mixer *mixer, MIX_PostMixCallback callback, void
   if (!inside.Allows(mixer, "mixer")) return false;
   mixer->callback = callback;
   mixer->userdata = userdata;
+  inside.WaitFor(mixer, kMixing);
   return true;
 }
 
@@ -193,14 +230,6 @@ static int CountHeard(const MIX_Mixer *mixer, int frames) {
   return int(std::clamp<double>(std::ceil(frames - silent), 0, frames));
 }
 
-// A device can't wait until a long piece is ready: then it gets its turn in between.
-static int PieceSize() {
-  constexpr int kShort = 4096, kLong = 1 << 24;  // whose bytes can still be counted
-  for (MIX_Mixer *mixer = room->mixers; mixer; mixer = mixer->link.next)
-    if (mixer->on_device) return kShort;
-  return kLong;
-}
-
 int MIX_Generate(MIX_Mixer *mixer, void *buffer, int length) {
   InRoom inside;
   if (!inside.Allows(mixer, "mixer")) return -1;
@@ -208,13 +237,16 @@ int MIX_Generate(MIX_Mixer *mixer, void *buffer, int length) {
   if (!buffer) return InvalidParameter("buffer"), -1;
   const int frame_size = VYR_AUDIO_FRAMESIZE(mixer->output_spec), frames = length / frame_size;
   if (frames <= 0) return InvalidParameter("length"), -1;
+  inside.WaitFor(mixer, kPass);
   if (mixer->mixing) return VYR_SetError("The mixer is mixing already"), -1;
 
+  ScopedUse use(mixer, kPass);
+  Unlocked unlocked(mixer->area);
+  constexpr int kMost = 1 << 24;  // frames, whose bytes can still be counted
   auto *out = static_cast<uint8_t *>(buffer);
   int done = 0, sounding = 0;
-  while (done < frames && !mixer->dead) {
-    if (done) Unlocked pause(inside);
-    const int wanted = std::min(frames - done, PieceSize());
+  while (done < frames) {
+    const int wanted = std::min(frames - done, kMost);
     const int got = VYR_GetAudioStreamData(mixer->output, out + done * frame_size, wanted * frame_size) / frame_size;
     if (got <= 0) break;
     if (int heard = CountHeard(mixer, got)) sounding = done + heard;

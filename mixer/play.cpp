@@ -68,7 +68,8 @@ static float FadeGain(const MIX_Track *track) {
 }
 
 static void Begin(MIX_Track *track, const PlayOptions &options) {
-  if (track->state != kStopped) VYR_ClearAudioStream(track->stream);
+  if (track->state != kStopped) track->clears = true;
+  track->kept_pass = 0;
   track->max_frame = options.max_frame;
   track->loops = options.loops;
   track->loop_start = options.loop_start;
@@ -81,22 +82,27 @@ static void Begin(MIX_Track *track, const PlayOptions &options) {
   track->state = kPlaying;
 }
 
-bool RunStarts(const InRoom &inside, Start *starts, size_t count) {
+bool RunStarts(MIX_Mixer *mixer, Start *starts, size_t count, bool together) {
   for (Start *start = starts; start < starts + count; ++start) {
     ++start->track->seeking;
-    start->turn = ++start->track->turn;
+    start->turn = start->track->start_turn = ++start->track->turn;
     start->input = start->track->input;
   }
   {
-    Unlocked unlocked(inside);  // the inputs stay, though tracks may lose them
+    Unlocked unlocked(mixer->area);  // the inputs stay, though tracks may lose them
     for (Start *start = starts; start < starts + count; ++start) start->good = Seek(start->input, start->options);
   }
+  AwaitPass(mixer, nullptr);
+  // Those that the pass on another thread has left behind begin with the next one.
+  const bool wait = together && mixer->mixing && mixer->mixing != FindTask(nullptr);
   bool good = true;
   for (Start *start = starts; start < starts + count; ++start) {
     MIX_Track *track = start->track;
     --track->seeking;
     if (track->turn != start->turn) continue;  // somebody else decided about it meanwhile
+    track->start_turn = 0;
     if (start->good) Begin(track, start->options);
+    if (start->good && wait) track->kept_pass = mixer->pass, track->kept_playing = false;
     good &= start->good;
   }
   return good;
@@ -110,47 +116,75 @@ bool MIX_PlayTrack(MIX_Track *track, VYR_PropertiesID options) {
   InRoom inside;
   if (!inside.Allows(track, "track") || !HasInput(track)) return false;
   Start start = PrepareStart(track, options);
-  return RunStarts(inside, &start, 1);
+  return RunStarts(track->mixer, &start, 1, false);
 }
 
 // ---- Stopping ----
 
-static void Retire(MIX_Track *track) {
+static void SetStopped(MIX_Track *track) {
+  ++track->turn;
+  track->state = kStopped;
+  track->fade = 0;
+  track->kept_pass = 0;
+}
+
+// Tells who wants to know; the track may be anything afterwards.
+static void TellStopped(const InRoom &inside, MIX_Track *track) {
+  if (track->dead) return;
+  if (const MIX_TrackStoppedCallback callback = track->stopped) {
+    void *userdata = track->stopped_userdata;
+    Unlocked unlocked(track->area);
+    callback(userdata, track);
+  }
+  if (!track->internal) return;
+  SetTrackInput(inside, track, nullptr);
   track->next_idle = track->mixer->idle;
   track->mixer->idle = track;
 }
 
-// Tells who wants to know; the track may be anything afterwards.
-static void Stopped(MIX_Track *track) {
-  ++track->turn;
-  track->state = kStopped;
-  track->fade = 0;
-  if (track->stopped) track->stopped(track->stopped_userdata, track);
-  if (!track->internal) return;
-  SetTrackInput(InRoom(), track, nullptr);
-  Retire(track);
+void BeginStop(MIX_Track *track, int64_t fade_out_frames) {
+  const bool starts = track->start_turn && track->start_turn == track->turn;
+  if (track->state == kStopped && !starts) {
+    // Nobody wants the last frames; but a callback that makes sure that its track has ended doesn't mean them.
+    if (fade_out_frames <= 0 && track->mixer->mixing != FindTask(nullptr) && std::exchange(track->draining, false))
+      track->clears = true;
+    return;
+  }
+  if (fade_out_frames > 0 && !starts) return StartFade(track, -1, fade_out_frames, FadeGain(track), 0);
+  SetStopped(track);
+  track->clears = track->untold = true;
+  ++track->stops;
 }
 
-void StopTrack(MIX_Track *track, int64_t fade_out_frames) {
-  if (track->state == kStopped) return;
-  if (fade_out_frames > 0) return StartFade(track, -1, fade_out_frames, FadeGain(track), 0);
-  VYR_ClearAudioStream(track->stream);
-  Stopped(track);
+void EndStop(const InRoom &inside, MIX_Track *track) {
+  if (!track->untold) {
+    if (!IsUsedElsewhere(track)) return;
+    AwaitPass(track->mixer, track);
+    if (track->state != kStopped) return;
+  }
+  ScopedUse use(track, kStopping);
+  inside.WaitFor(track, kMixing | kStopping, &use);
+  if (std::exchange(track->untold, false)) TellStopped(inside, track);
 }
 
 bool MIX_StopTrack(MIX_Track *track, int64_t fade_out_frames) {
   InRoom inside;
   if (!inside.Allows(track, "track")) return false;
-  StopTrack(track, fade_out_frames);
+  BeginStop(track, fade_out_frames);
+  EndStop(inside, track);
   return true;
+}
+
+void StopAll(const InRoom &inside, MIX_Mixer *mixer, int64_t fade_out_ms) {
+  AwaitPass(mixer, nullptr);
+  for (MIX_Track *track = mixer->tracks; track; track = track->of_mixer.next)
+    if (!track->dead) BeginStop(track, TrackFrames(track, fade_out_ms));
+  for (MIX_Track *track = mixer->tracks; track; track = track->of_mixer.next) EndStop(inside, track);
 }
 
 bool MIX_StopAllTracks(MIX_Mixer *mixer, int64_t fade_out_ms) {
   InRoom inside;
-  if (!inside.Allows(mixer, "mixer")) return false;
-  for (MIX_Track *track = mixer->tracks; track; track = track->of_mixer.next)
-    if (!track->dead) StopTrack(track, TrackFrames(track, fade_out_ms));
-  return true;
+  return inside.Allows(mixer, "mixer") && (StopAll(inside, mixer, fade_out_ms), true);
 }
 
 bool MIX_SetTrackStoppedCallback(MIX_Track *track, MIX_TrackStoppedCallback callback, void *userdata) {
@@ -158,10 +192,21 @@ bool MIX_SetTrackStoppedCallback(MIX_Track *track, MIX_TrackStoppedCallback call
   if (!inside.Allows(track, "track")) return false;
   track->stopped = callback;
   track->stopped_userdata = userdata;
+  inside.WaitFor(track, kStopping);
   return true;
 }
 
 // ---- Pausing ----
+
+bool Plays(const MIX_Track *track) {
+  return track->kept_pass == track->mixer->pass ? track->kept_playing : track->state == kPlaying;
+}
+
+void KeepForThisPass(MIX_Track *track) {
+  if (!track->mixer->mixing || track->kept_pass == track->mixer->pass) return;
+  track->kept_pass = track->mixer->pass;
+  track->kept_playing = track->state == kPlaying;
+}
 
 void PauseTrack(MIX_Track *track) {
   if (track->state == kPlaying) track->state = kPaused;
@@ -179,7 +224,11 @@ static bool Apply(MIX_Track *track, void (*change)(MIX_Track *track)) {
 static bool ApplyToAll(MIX_Mixer *mixer, void (*change)(MIX_Track *track)) {
   InRoom inside;
   if (!inside.Allows(mixer, "mixer")) return false;
-  for (MIX_Track *track = mixer->tracks; track; track = track->of_mixer.next) change(track);
+  AwaitPass(mixer, nullptr);
+  for (MIX_Track *track = mixer->tracks; track; track = track->of_mixer.next) {
+    KeepForThisPass(track);
+    change(track);
+  }
   return true;
 }
 bool MIX_PauseTrack(MIX_Track *track) { return Apply(track, PauseTrack); }
@@ -241,13 +290,14 @@ bool MIX_SetTrackPlaybackPosition(MIX_Track *track, int64_t frames) {
   const unsigned turn = ++track->turn;
   bool good;
   {
-    Unlocked unlocked(inside);
+    Unlocked unlocked(track->area);
     good = SeekInput(input, frames);
   }
+  AwaitPass(track->mixer, track);
   --track->seeking;
   if (track->turn != turn) return true;  // somebody else decided about it meanwhile
   if (!good) return false;
-  VYR_ClearAudioStream(track->stream);
+  track->clears = true;
   track->position = frames;
   track->armed_silence += std::exchange(track->silence, 0);
   track->empty_ends = 0;
@@ -256,12 +306,15 @@ bool MIX_SetTrackPlaybackPosition(MIX_Track *track, int64_t frames) {
 
 // ---- Tracks of the mixer's own ----
 
+// One that has just ended may still be in the pass, with its last frames.
 static MIX_Track *TakeIdleTrack(MIX_Mixer *mixer) {
-  MIX_Track *track = mixer->idle;
-  if (track)
-    mixer->idle = track->next_idle;
-  else if ((track = CreateTrack(mixer)))
-    track->internal = true;
+  for (MIX_Track **place = &mixer->idle; MIX_Track *track = *place; place = &track->next_idle) {
+    if (IsUsedElsewhere(track)) continue;
+    *place = track->next_idle;
+    return track;
+  }
+  MIX_Track *track = CreateTrack(mixer);
+  if (track) track->internal = true;
   return track;
 }
 
@@ -272,12 +325,15 @@ bool MIX_PlayAudio(MIX_Mixer *mixer, MIX_Audio *audio) {
   }
   Input *input = CreateInput(audio, nullptr, false);
   if (!input) return false;
-  InRoom inside;
-  MIX_Track *track = inside.Allows(mixer, "mixer") ? TakeIdleTrack(mixer) : nullptr;
-  if (!track) return EndInput(input), false;
-  SetTrackInput(inside, track, input);
-  Begin(track, PrepareStart(track, 0).options);  // the input is new, and so at its start
-  return true;
+  {
+    InRoom inside;
+    if (MIX_Track *track = inside.Allows(mixer, "mixer") ? TakeIdleTrack(mixer) : nullptr) {
+      SetTrackInput(inside, track, input);
+      Begin(track, PrepareStart(track, 0).options);  // the input is new, and so at its start
+      return true;
+    }
+  }
+  return EndInput(input), false;
 }
 
 // ---- Frame by frame ----
@@ -288,10 +344,21 @@ static int64_t Limit(const MIX_Track *track) {
   return track->fade < 0 ? std::min(limit, track->position + track->fade_left) : limit;
 }
 
+// An application's stream may call the application.
+static int ReadStream(MIX_Track *track, float *out, int count) {
+  OutOfHand aside(track);
+  Input *input = track->input;
+  Unlocked unlocked(track->area);
+  return ReadInput(input, out, count);
+}
+
 // The next frames, up to the limit; 0 when the round has ended.
 static int Read(MIX_Track *track, float *out, int count) {
   count = int(std::clamp<int64_t>(Limit(track) - track->position, 0, count));
-  if (!track->silence) return count && track->input ? ReadInput(track->input, out, count) : 0;
+  if (!track->silence) {
+    if (!count || !track->input) return 0;
+    return track->input->audio ? ReadInput(track->input, out, count) : ReadStream(track, out, count);
+  }
   count = int(std::min<int64_t>(count, track->silence));
   memset(out, 0, size_t(count) * VYR_AUDIO_FRAMESIZE(track->spec));
   return count;
@@ -314,65 +381,91 @@ WIDE_VECTORS static void ScaleFade(float *samples, int channels, int frames, int
   Scale<0>(samples, frames, first, total, from, change, channels);
 }
 
-static void Fade(MIX_Track *track, float *samples, int count) {
-  if (!track->fade) return;
-  const int frames = std::min(count, track->fade_left);
-  ScaleFade(samples, track->spec.channels, frames, track->fade_frames - track->fade_left, float(track->fade_frames),
-            track->fade_from, track->fade_to - track->fade_from);
+static void PassFade(MIX_Track *track, int frames) {
   track->fade_left -= frames;
   if (track->fade_left) return;
   if (track->fade < 0) track->loops = 0, track->halts = true;  // it was to end the track
   track->fade = 0;
 }
 
-// The last frames come out of the stream though nothing follows.
-static bool Finish(MIX_Track *track) {
+static void Fade(MIX_Track *track, float *samples, int count) {
+  if (!track->fade) return;
+  const int frames = std::min(count, track->fade_left);
+  ScaleFade(samples, track->spec.channels, frames, track->fade_frames - track->fade_left, float(track->fade_frames),
+            track->fade_from, track->fade_to - track->fade_from);
+  PassFade(track, frames);
+}
+
+static void Stop(MIX_Track *track) {
+  SetStopped(track);
+  OutOfHand aside(track, kStopping);
+  TellStopped(aside.Inside(), track);
+}
+
+// The last frames come out of the stream though nothing follows. A track that waits for more fades out meanwhile.
+static bool Finish(MIX_Track *track, int missing) {
   track->silence = 0;
+  if (!track->halts && track->fade < 0) PassFade(track, std::min(missing, track->fade_left));
   if (!track->halts) return false;
-  VYR_FlushAudioStream(track->stream);
-  track->draining = true;
-  Stopped(track);
+  if (track->in_stream) VYR_FlushAudioStream(track->stream);
+  track->draining = track->in_stream;
+  Stop(track);
   return false;
 }
 
 // A round has ended. True if another begins, or the silence at the end.
-static bool NextRound(MIX_Track *track) {
+static bool NextRound(MIX_Track *track, int missing) {
   constexpr int kMostEmptyRounds = 2;  // more would not bring anything, and take for ever
   if (++track->empty_ends >= kMostEmptyRounds) track->loops = 0;
   if (track->loops) {
     if (track->loops > 0) --track->loops;
-    if (!track->input || !track->input->audio || !SeekInput(track->input, track->loop_start)) return Finish(track);
+    if (!track->input || !track->input->audio || !SeekInput(track->input, track->loop_start))
+      return Finish(track, missing);
     track->position = track->loop_start;
     track->silence = 0;
     return true;
   }
-  if (track->silence || !track->armed_silence) return Finish(track);
+  if (track->silence || !track->armed_silence) return Finish(track, missing);
   track->silence = std::exchange(track->armed_silence, 0);
   return true;
 }
 
-void FeedTrack(void *userdata, VYR_AudioStream *stream, int additional_amount, int) {
-  auto track = static_cast<MIX_Track *>(userdata);
-  if (!additional_amount || track->state != kPlaying) return;
-  const int frame_size = VYR_AUDIO_FRAMESIZE(track->spec), channels = track->spec.channels;
+static void ShowRaw(MIX_Track *track, float *samples, int count) {
+  OutOfHand aside(track);
+  const MIX_TrackMixCallback callback = track->raw;
+  void *userdata = track->raw_userdata;
+  const VYR_AudioSpec spec = track->spec;
+  Unlocked unlocked(track->area);
+  callback(userdata, track, &spec, samples, count * spec.channels);
+}
+
+int FeedTrack(MIX_Track *track, int missing, float *out) {
+  const int frame_size = VYR_AUDIO_FRAMESIZE(track->spec), channels = track->spec.channels, wanted = missing;
   const unsigned turn = track->turn;
-  float *samples = track->mixer->track_input.Get(additional_amount / sizeof(float));
-  if (!samples) return StopTrack(track, 0);
-  for (int missing = additional_amount / frame_size; missing > 0 && track->state == kPlaying;) {
+  float *samples = out ? out : track->mixer->track_input.Get(size_t(missing) * channels);
+  if (!samples) return Stop(track), 0;
+  while (missing > 0 && Plays(track)) {
     int count = Read(track, samples, missing);
+    if (track->turn != turn) break;
     bool ended = !count;
     if (count) {
-      if (track->raw) track->raw(track->raw_userdata, track, &track->spec, samples, count * channels);
-      if (track->turn != turn) return;
+      if (track->raw) ShowRaw(track, samples, count);
+      if (track->turn != turn) break;
       const int64_t limit = Limit(track);  // the callback may have begun to fade the track out
       count = int(std::min<int64_t>(count, limit - track->position));
       Fade(track, samples, count);
-      VYR_PutAudioStreamData(stream, samples, count * frame_size);
+      if (out) {
+        samples += count * channels;
+      } else {
+        VYR_PutAudioStreamData(track->stream, samples, count * frame_size);
+        track->in_stream = true;
+      }
       missing -= count;
       track->position += count;
       track->empty_ends = 0;
       ended = track->position >= limit || (track->silence && !(track->silence -= count));
     }
-    if (ended && !NextRound(track)) return;
+    if (ended && !NextRound(track, missing)) break;
   }
+  return wanted - missing;
 }

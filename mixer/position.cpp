@@ -111,7 +111,6 @@ void UpdatePan(MIX_Track *track) {
 static void Place(MIX_Track *track, Placement placement) {
   track->pan.placement = placement;
   UpdatePan(track);
-  UpdateTrackOutput(track);
 }
 
 bool MIX_SetTrackStereo(MIX_Track *track, const MIX_StereoGains *gains) {

@@ -1,7 +1,9 @@
-// The room: who is inside, and how things end there; start and end of the library. Any thread.
+// The room: its lock, who waits for whom, and how things end there; start and end of the library. Any thread.
 #include "room.h"
 
 #include <utility>
+
+#include "track.h"
 
 PerOpener<Room> room;
 
@@ -18,7 +20,9 @@ Mortal *RecordQueue::Take() { return std::exchange(first_, nullptr); }
 void Change(Mortal *record) {
   if (record->queued) return;
   record->queued = true;
-  room->changes.Push(record);
+  Area *area = record->area;
+  if (area->changes.IsEmpty()) area->next_changed = std::exchange(room->changed, area);
+  area->changes.Push(record);
 }
 
 void Bury(Mortal *record) {
@@ -26,16 +30,28 @@ void Bury(Mortal *record) {
   Change(record);
 }
 
-static void Settle(Room *here) {
-  for (Mortal *record = here->changes.Take(), *next; record; record = next) {
+static void Settle(Area *area) {
+  for (Mortal *record = area->changes.Take(), *next; record; record = next) {
     next = record->next;
     record->queued = false;
     if (record->settle) record->settle(record);
-    if (record->dead) here->ended.Push(record);
+    if (record->dead) room->ended.Push(record);
   }
 }
 
-// ---- In and out ----
+static void SettleAll() {
+  if (room->keeps_all) return;
+  for (Area **place = &room->changed; Area *area = *place;) {
+    if (area->away) {
+      place = &area->next_changed;
+    } else {
+      *place = area->next_changed;
+      Settle(area);
+    }
+  }
+}
+
+// ---- The lock ----
 
 static void TakeLock() {
   EnterLock(kRoomLock);
@@ -47,17 +63,11 @@ static void GiveLock() {
   LeaveLock(kRoomLock);
 }
 
-static void Enter() {
-  TakeLock();
-  if (!room->depth++) ++room->inside;
-}
+InRoom::InRoom(Kind kind) : kind_(kind) { TakeLock(); }
 
-static void Leave(bool frees) {
-  Mortal *ended = nullptr;
-  if (!--room->depth) {
-    if (!--room->inside) Settle(&*room);
-    if (frees) ended = room->ended.Take();
-  }
+InRoom::~InRoom() {
+  SettleAll();
+  Mortal *ended = !room->ended.IsEmpty() && kind_ == kCall && IsOutermost() ? room->ended.Take() : nullptr;
   GiveLock();
   for (Mortal *next; ended; ended = next) {
     next = ended->next;
@@ -65,34 +75,11 @@ static void Leave(bool frees) {
   }
 }
 
-InRoom::InRoom(Kind kind) {
-  Enter();
-  outermost_ = room->depth == 1;
-  former_callback_ = room->in_callback;
-  if (kind == kCallback) room->in_callback = true;
-}
-
-InRoom::~InRoom() { Leave(!std::exchange(room->in_callback, former_callback_)); }
-
-Unlocked::Unlocked(const InRoom &inside) : unlocked_(inside.IsOutermost()) {
-  if (!unlocked_) return;
-  room->depth = 0;
-  GiveLock();
-}
-
-Unlocked::~Unlocked() {
-  if (!unlocked_) return;
-  TakeLock();
-  room->depth = 1;
-}
-
-void LeaveForGood() {
-  if (!AttemptSemaphore(&room->lock)) return;  // somebody else is inside
-  int depth = room->depth;
-  room->in_callback = false;
-  room->locked = 0;
-  ReleaseSemaphore(&room->lock);
-  while (depth--) Leave(true);
+bool InRoom::IsOutermost() const {
+  const Task *self = FindTask(nullptr);
+  const Use *use = room->uses;
+  while (use && use->thread != self) use = use->next;
+  return !use;
 }
 
 bool InRoom::IsReady() const { return room->users || VYR_SetError("Mixer not initialized (call MIX_Init first)"); }
@@ -101,18 +88,146 @@ bool InRoom::Allows(const Mortal *record, const char *name) const {
   return IsReady() && ((record && !record->dead) || InvalidParameter(name));
 }
 
-void MIX_LockMixer(MIX_Mixer *mixer) {
-  if (!mixer) return;
-  Enter();
-  ++room->locked;
+bool InRoom::Allows(MIX_Track *track, const char *name) const {
+  const Mortal *record = track;
+  if (!Allows(record, name)) return false;
+  AwaitPass(track->mixer, track);
+  return Allows(record, name);
 }
 
-// Who calls it once too often has no lock to give, and must not take that of a call around him.
-void MIX_UnlockMixer(MIX_Mixer *mixer) {
-  if (!mixer || !AttemptSemaphore(&room->lock)) return;
-  const bool locked = room->locked && room->locked--;
-  ReleaseSemaphore(&room->lock);
-  if (locked) Leave(!room->in_callback);
+Unlocked::Unlocked(Area *area) : area_(area) {
+  ++area_->away;
+  GiveLock();
+}
+
+Unlocked::~Unlocked() {
+  TakeLock();
+  --area_->away;
+}
+
+// ---- Who waits for whom ----
+
+// A thread that sleeps, and what for.
+struct Waiter {
+  Waiter *next;  // in the room's list: the older ones
+  Mortal *record;
+  int purposes;
+  const Use *own;
+  Task *thread;
+  bool woken, seen;
+  int bit;
+  uint32_t signal;
+};
+
+static void Join(Waiter *waiter) {
+  constexpr int kBorrowed = 4;  // serves a task that has no signal left
+  waiter->bit = AllocSignal(-1);
+  waiter->signal = 1u << (waiter->bit < 0 ? kBorrowed : waiter->bit);
+  waiter->next = room->waiters;
+  room->waiters = waiter;
+}
+
+static void Leave(Waiter *waiter) {
+  Waiter **place = &room->waiters;
+  while (*place != waiter) place = &(*place)->next;
+  *place = waiter->next;
+  SetSignal(0, waiter->signal);
+  FreeSignal(waiter->bit);
+}
+
+static void Sleep(Waiter *waiter, Area *area) {
+  waiter->woken = false;
+  while (!waiter->woken) {
+    Unlocked unlocked(area);
+    Wait(waiter->signal);
+  }
+}
+
+void WakeWaiters() {
+  for (Waiter *waiter = room->waiters; waiter; waiter = waiter->next) {
+    if (waiter->woken) continue;
+    waiter->woken = true;
+    Signal(waiter->thread, waiter->signal);
+  }
+}
+
+void AwaitNews(Area *area) {
+  Waiter waiter = {.thread = FindTask(nullptr)};
+  Join(&waiter);
+  Sleep(&waiter, area);
+  Leave(&waiter);
+}
+
+void BeginUse(Use *use, Mortal *record, Purpose purpose) {
+  *use = {room->uses, record, purpose, FindTask(nullptr)};
+  room->uses = use;
+}
+
+void EndUse(Use *use) {
+  Use **place = &room->uses;
+  while (*place != use) place = &(*place)->next;
+  *place = use->next;
+  WakeWaiters();
+}
+
+// The next use, from this one on, that the thread would have to wait for.
+static const Use *NextObstacle(const Use *use, const Waiter &waiter) {
+  while (use && (use->record != waiter.record || !(use->purpose & waiter.purposes) || use->thread == waiter.thread))
+    use = use->next;
+  return use;
+}
+static const Use *FirstObstacle(const Waiter &waiter) {
+  return NextObstacle(waiter.own ? waiter.own->next : room->uses, waiter);
+}
+
+bool IsUsedElsewhere(Mortal *record) {
+  return FirstObstacle({.record = record, .purposes = ~0, .thread = FindTask(nullptr)});
+}
+
+// Whether one thread waits for another, directly or through others that weren't seen yet.
+static bool WaitsFor(const Task *thread, const Task *other) {
+  for (Waiter *waiter = room->waiters; waiter; waiter = waiter->next) {
+    if (waiter->thread != thread || std::exchange(waiter->seen, true)) continue;
+    for (const Use *use = FirstObstacle(*waiter); use; use = NextObstacle(use->next, *waiter))
+      if (use->thread == other || WaitsFor(use->thread, other)) return true;
+  }
+  return false;
+}
+
+static bool IsBlocked(const Waiter &waiter) {
+  for (const Use *use = FirstObstacle(waiter); use; use = NextObstacle(use->next, waiter)) {
+    for (Waiter *each = room->waiters; each; each = each->next) each->seen = false;
+    if (!WaitsFor(use->thread, waiter.thread)) return true;
+  }
+  return false;
+}
+
+// A mixer that mixes all the time would never let anybody lock it: so who came first goes first.
+static bool IsOvertaking(const Waiter &waiter) {
+  for (const Waiter *older = waiter.next; older; older = older->next)
+    if (older->record == waiter.record && (older->purposes & waiter.purposes & kPass) && !IsBlocked(*older))
+      return true;
+  return false;
+}
+
+void InRoom::WaitFor(Mortal *record, int purposes, const Use *own) const {
+  Waiter waiter = {room->waiters, record, purposes, own, FindTask(nullptr)};
+  if (!IsBlocked(waiter) && !IsOvertaking(waiter)) return;
+  WakeWaiters();  // that this thread waits may free others
+  Join(&waiter);
+  while (IsBlocked(waiter) || IsOvertaking(waiter)) Sleep(&waiter, record->area);
+  Leave(&waiter);
+  WakeWaiters();
+}
+
+void LeaveForGood() {
+  InRoom inside(InRoom::kCallback);
+  for (Use **place = &room->uses; *place;)
+    if ((*place)->thread == FindTask(nullptr))
+      *place = (*place)->next;
+    else
+      place = &(*place)->next;
+  WakeWaiters();
 }
 
 // ---- Start and end ----
@@ -162,17 +277,20 @@ void ForceQuit() {
   if (room->users) QuitAll();
 }
 
-int MIX_GetNumAudioDecoders() {
-  InRoom inside;
-  if (!inside.IsReady()) return -1;
+static int CountDecoders() {
   int count = 0;
   while (room->decoders[count]) ++count;
   return count;
 }
 
+int MIX_GetNumAudioDecoders() {
+  InRoom inside;
+  return inside.IsReady() ? CountDecoders() : -1;
+}
+
 const char *MIX_GetAudioDecoder(int index) {
   InRoom inside;
   if (!inside.IsReady()) return nullptr;
-  if (index < 0 || index >= MIX_GetNumAudioDecoders()) return InvalidParameter("index"), nullptr;
+  if (index < 0 || index >= CountDecoders()) return InvalidParameter("index"), nullptr;
   return room->decoders[index]->name;
 }

@@ -1,8 +1,7 @@
 // What the mixer's files share: the lock that guards their records, how those end, and sounds. Any thread.
 //
-// Calls of the application, and the passes that mix, are inside the room, one at a time; callbacks are inside with who
-// calls them. Whoever does slow work leaves the lock to others meanwhile, but stays inside. As long as anybody is, no
-// list shrinks and nothing that was in one is freed: so a walk stays whole, whatever its callbacks destroy.
+// One lock guards all records. It is held for moments: whoever calls the application, mixes, seeks or waits leaves it
+// to others meanwhile. A Use tells them what he is busy with, and they wait for him only if he must be done first.
 #pragma once
 #include <proto/exec.h>
 #include <vyr3_mixer.h>
@@ -46,21 +45,69 @@ void Remove(T *item) {
 
 // ---- Records and their end ----
 
+class RecordQueue {
+ public:
+  bool IsEmpty() const { return !first_; }
+  void Push(struct Mortal *record);
+  Mortal *Take();  // all of them, linked by next; the queue is empty then
+
+ private:
+  Mortal *first_, *last_;
+};
+
+// Records that end together: a mixer's, or all others. As long as anybody has left the lock in the midst of them, no
+// list of theirs shrinks and nothing that was in one is freed: so a walk stays whole, whatever its callbacks destroy.
+struct Area {
+  int away;  // how many have
+  RecordQueue changes;
+  Area *next_changed;  // of the room's list
+};
+
 // What all records begin with.
 struct Mortal {
-  Opener *opener;            // first, for OwnCallback
-  Mortal *next;              // in one of the room's queues
-  void (*settle)(Mortal *);  // changes the lists, with the lock and nobody else inside; null: it is in none
+  Opener *opener;  // first, for OwnCallback
+  Area *area;
+  Mortal *next;              // in a queue
+  void (*settle)(Mortal *);  // changes the lists, with the lock and nobody away; null: it is in none
   void (*free)(Mortal *);    // without the lock
   bool queued, dead;
 };
 
-// Has settle called once nobody is inside.
+// Has settle called once nobody is away from the record's area.
 void Change(Mortal *record);
-// The record is dead from now on; nothing may join it. It goes once nobody is inside.
+// The record is dead from now on; nothing may join it. It goes once nobody is away from its area.
 void Bury(Mortal *record);
 
-// Its life is the time inside.
+// ---- The lock ----
+
+// Why others may have to wait for a thread.
+enum Purpose : uint8_t {
+  kMixing = 1,    // the pass works on the track, or the callback for its group's or mixer's sum runs
+  kStopping = 2,  // the track's stopped callback runs, or is about to
+  kPass = 4,      // of a mixer: a pass, or MIX_LockMixer
+};
+
+// What a thread is busy with while it leaves the lock.
+struct Use {
+  Use *next;  // in the room's list: the older ones
+  Mortal *record;
+  Purpose purpose;
+  Task *thread;
+};
+void BeginUse(Use *use, Mortal *record, Purpose purpose);
+void EndUse(Use *use);
+
+// Whether another thread uses the record for anything.
+bool IsUsedElsewhere(Mortal *record);
+
+// A use of its own life; it begins and ends with the lock.
+struct ScopedUse : Use {
+  ScopedUse(Mortal *record, Purpose purpose) { BeginUse(this, record, purpose); }
+  ~ScopedUse() { EndUse(this); }
+  ScopedUse(const ScopedUse &) = delete;
+};
+
+// Holds the lock for its life. There is one at a time on a thread, but for those whose life is in an Unlocked one.
 class InRoom {
  public:
   // vyr3 calls back: it may hold locks of its own, and a device may be waiting, so the dead stay for others to free.
@@ -74,24 +121,35 @@ class InRoom {
   bool IsReady() const;
   // The same; and for null and dead records, whose name the message tells.
   bool Allows(const Mortal *record, const char *name) const;
+  // Waits until the pass doesn't have the track in hand, which takes moments.
+  bool Allows(MIX_Track *track, const char *name) const;
 
-  // Nobody further out on this thread is inside.
-  bool IsOutermost() const { return outermost_; }
+  // No callback of the mixer is further out on this thread, and it has locked no mixer.
+  bool IsOutermost() const;
+
+  // Waits until no other thread uses the record for any of these purposes; with a use of one's own, until those that
+  // are older have ended. Nobody waits for a thread that waits for him, directly or through others: that one sits in a
+  // callback, and this call counts as made there. Others have the lock meanwhile, and may change and bury anything.
+  void WaitFor(Mortal *record, int purposes, const Use *own = nullptr) const;
 
  private:
-  bool outermost_, former_callback_;
+  const Kind kind_;
 };
 
-// For slow work of somebody inside: others may use the room meanwhile, if nobody further out needs the lock.
+// Leaves the lock to others for its life, in the midst of an area.
 class Unlocked {
  public:
-  explicit Unlocked(const InRoom &inside);
+  explicit Unlocked(Area *area);
   ~Unlocked();
   Unlocked(const Unlocked &) = delete;
 
  private:
-  const bool unlocked_;
+  Area *area_;
 };
+
+// Sleeps until a use has ended or somebody has called WakeWaiters. Others have the lock meanwhile.
+void AwaitNews(Area *area);
+void WakeWaiters();
 
 // ---- For who loads sounds ----
 
@@ -140,24 +198,16 @@ void ForgetAudioDecoder(DecoderEntry *entry);
 
 // ---- The room itself ----
 
-class RecordQueue {
- public:
-  void Push(Mortal *record);
-  Mortal *Take();  // all of them, linked by next; the queue is empty then
-
- private:
-  Mortal *first_ = nullptr, *last_ = nullptr;
-};
-
 struct Room {
   Room() { InitSemaphore(&lock); }
   SignalSemaphore lock;
-  int depth = 0;   // how often the holder of the lock has it
-  int locked = 0;  // how many of these are calls of MIX_LockMixer
-  int inside = 0;  // threads
-  bool in_callback = false;
-  RecordQueue changes, ended;
-  int users = 0;  // calls of MIX_Init without a MIX_Quit
+  Use *uses = nullptr;
+  struct Waiter *waiters = nullptr;  // the youngest first, as in uses
+  Area area = {};                    // of all that belongs to no mixer
+  Area *changed = nullptr;
+  RecordQueue ended = {};
+  bool keeps_all = false;  // lists don't shrink
+  int users = 0;           // calls of MIX_Init without a MIX_Quit
   MIX_Mixer *mixers = nullptr;
   MIX_Audio *audios = nullptr;
   DecoderEntry *audio_decoders = nullptr;
@@ -165,8 +215,8 @@ struct Room {
 };
 extern PerOpener<Room> room;
 
-// For a program that ends in the midst of a callback or with a mixer locked: it won't return there, and devices may be
-// waiting for the lock.
+// For a program that ends in the midst of a callback or with a mixer locked: it won't return there, and others may be
+// waiting for it.
 void LeaveForGood();
 
 void DestroyMixers();

@@ -5,35 +5,37 @@
 #include "track.h"
 
 static Tag *FindTag(const MIX_Mixer *mixer, const char *name) {
-  Tag *tag = mixer->tags;
-  while (tag && strcmp(tag->name, name)) tag = tag->next;
-  return tag;
+  return static_cast<Tag *>(VYR_GetPointerProperty(mixer->tags, name, nullptr));
 }
 
 static Tag *GetTag(MIX_Mixer *mixer, const char *name) {
   if (Tag *known = FindTag(mixer, name)) return known;
+  if (!mixer->tags && !(mixer->tags = VYR_CreateProperties())) return nullptr;
   const size_t length = strlen(name);
   auto tag = static_cast<Tag *>(VYR_AllocateZeroedMemory(1, sizeof(Tag) + length));
   if (!tag) return nullptr;
   memcpy(tag->name, name, length);
   tag->end = &tag->first;
-  tag->next = mixer->tags;
-  return mixer->tags = tag;
+  if (VYR_SetPointerProperty(mixer->tags, name, tag)) return tag;
+  return VYR_FreeMemory(tag), nullptr;
 }
 
-void FreeTags(MIX_Mixer *mixer) {
-  while (Tag *tag = mixer->tags) {
-    mixer->tags = tag->next;
-    VYR_FreeMemory(tag);
-  }
+static void FreeUnused(MIX_Mixer *mixer, Tag *tag) {
+  if (tag->first) return;
+  VYR_ClearProperty(mixer->tags, tag->name);
+  VYR_FreeMemory(tag);
 }
 
 // ---- Taggings ----
 
+// Looks at the track's tags and at the tag's tracks in turn, since one of them may have very many.
 static Tagging *FindTagging(const MIX_Track *track, const Tag *tag) {
-  Tagging *tagging = track->taggings;
-  while (tagging && (tagging->dead || tagging->tag != tag)) tagging = tagging->of_track.next;
-  return tagging;
+  Tagging *one = track->taggings, *other = tag->first;
+  for (; one && other; one = one->of_track.next, other = other->of_tag.next) {
+    if (one->tag == tag && !one->dead) return one;
+    if (other->track == track && !other->dead) return other;
+  }
+  return nullptr;
 }
 
 static void SettleTagging(Mortal *record) {
@@ -41,6 +43,7 @@ static void SettleTagging(Mortal *record) {
   if (!tagging->of_tag.next) tagging->tag->end = tagging->of_tag.place;
   Remove<&Tagging::of_tag>(tagging);
   Remove<&Tagging::of_track>(tagging);
+  FreeUnused(tagging->track->mixer, tagging->tag);
 }
 
 static void FreeTagging(Mortal *record) { VYR_FreeMemory(record); }
@@ -53,8 +56,9 @@ bool MIX_TagTrack(MIX_Track *track, const char *name) {
   if (!tag) return false;
   if (FindTagging(track, tag)) return true;
   Tagging *tagging = AllocateRecord<Tagging>();
-  if (!tagging) return false;
+  if (!tagging) return FreeUnused(track->mixer, tag), false;
   tagging->opener = current_opener;
+  tagging->area = track->area;
   tagging->settle = SettleTagging;
   tagging->free = FreeTagging;
   tagging->track = track;
@@ -65,16 +69,16 @@ bool MIX_TagTrack(MIX_Track *track, const char *name) {
   return true;
 }
 
-void UntagTrack(MIX_Track *track, const Tag *tag) {
-  for (Tagging *tagging = track->taggings; tagging; tagging = tagging->of_track.next)
-    if (!tagging->dead && (!tag || tagging->tag == tag)) Bury(tagging);
+void UntagTrack(MIX_Track *track) {
+  for (Tagging *tagging = track->taggings; tagging; tagging = tagging->of_track.next) Bury(tagging);
 }
 
 void MIX_UntagTrack(MIX_Track *track, const char *name) {
   InRoom inside;
   if (!inside.Allows(track, "track")) return;
-  const Tag *tag = name ? FindTag(track->mixer, name) : nullptr;
-  if (tag || !name) UntagTrack(track, tag);
+  if (!name) return UntagTrack(track);
+  const Tag *tag = FindTag(track->mixer, name);
+  if (Tagging *tagging = tag ? FindTagging(track, tag) : nullptr) Bury(tagging);
 }
 
 // ---- Lists for the application ----
@@ -116,8 +120,12 @@ static size_t CountTagged(MIX_Mixer *mixer, const char *name) {
   return count;
 }
 
-static bool CheckTag(const InRoom &inside, const MIX_Mixer *mixer, const char *tag) {
-  return inside.Allows(mixer, "mixer") && (tag || InvalidParameter("tag"));
+// The pass works on none of the mixer's tracks then.
+static bool CheckTag(const InRoom &inside, MIX_Mixer *mixer, const char *tag) {
+  if (!inside.Allows(mixer, "mixer")) return false;
+  if (!tag) return InvalidParameter("tag");
+  AwaitPass(mixer, nullptr);
+  return inside.Allows(mixer, "mixer");
 }
 
 MIX_Track **MIX_GetTaggedTracks(MIX_Mixer *mixer, const char *tag, int *count) {
@@ -142,33 +150,32 @@ bool MIX_PlayTag(MIX_Mixer *mixer, const char *tag, VYR_PropertiesID options) {
   ForEachTagged(mixer, tag, [&](MIX_Track *track) {
     if (track->input) starts.Push(PrepareStart(track, options));
   });
-  return !starts.Failed() && RunStarts(inside, starts.Data(), starts.Count());
+  return !starts.Failed() && RunStarts(mixer, starts.Data(), starts.Count(), true);
 }
 
 bool MIX_StopTag(MIX_Mixer *mixer, const char *tag, int64_t fade_out_ms) {
   InRoom inside;
   if (!CheckTag(inside, mixer, tag)) return false;
-  ForEachTagged(mixer, tag, [&](MIX_Track *track) { StopTrack(track, TrackFrames(track, fade_out_ms)); });
+  ForEachTagged(mixer, tag, [&](MIX_Track *track) { BeginStop(track, TrackFrames(track, fade_out_ms)); });
+  ForEachTagged(mixer, tag, [&](MIX_Track *track) { EndStop(inside, track); });
   return true;
 }
 
-bool MIX_PauseTag(MIX_Mixer *mixer, const char *tag) {
+static bool ApplyToTagged(MIX_Mixer *mixer, const char *tag, void (*change)(MIX_Track *track)) {
   InRoom inside;
   if (!CheckTag(inside, mixer, tag)) return false;
-  ForEachTagged(mixer, tag, PauseTrack);
+  ForEachTagged(mixer, tag, [&](MIX_Track *track) {
+    KeepForThisPass(track);
+    change(track);
+  });
   return true;
 }
-
-bool MIX_ResumeTag(MIX_Mixer *mixer, const char *tag) {
-  InRoom inside;
-  if (!CheckTag(inside, mixer, tag)) return false;
-  ForEachTagged(mixer, tag, ResumeTrack);
-  return true;
-}
+bool MIX_PauseTag(MIX_Mixer *mixer, const char *tag) { return ApplyToTagged(mixer, tag, PauseTrack); }
+bool MIX_ResumeTag(MIX_Mixer *mixer, const char *tag) { return ApplyToTagged(mixer, tag, ResumeTrack); }
 
 bool MIX_SetTagGain(MIX_Mixer *mixer, const char *tag, float gain) {
   InRoom inside;
   if (!CheckTag(inside, mixer, tag)) return false;
-  ForEachTagged(mixer, tag, [&](MIX_Track *track) { MIX_SetTrackGain(track, gain); });
+  ForEachTagged(mixer, tag, [&](MIX_Track *track) { SetTrackGain(track, gain); });
   return true;
 }

@@ -23,18 +23,26 @@ static void FreeTrack(Mortal *record) {
   VYR_FreeMemory(track);
 }
 
+// The stream's lock is held here, and the application may want it: so the pass feeds the stream afterwards.
+static void NoteMissing(void *userdata, VYR_AudioStream *, int additional_amount, int) {
+  auto track = static_cast<MIX_Track *>(userdata);
+  track->missing = additional_amount / VYR_AUDIO_FRAMESIZE(track->spec);
+}
+
 MIX_Track *CreateTrack(MIX_Mixer *mixer) {
   OwnedMemory<MIX_Track> made(AllocateRecord<MIX_Track>());
   if (!made || !(made->stream = CreateOwnStream(mixer->spec, mixer->spec))) return nullptr;
   MIX_Track *track = made.Take();
   track->opener = current_opener;
+  track->area = mixer->area;
   track->settle = SettleTrack;
   track->free = FreeTrack;
   track->mixer = mixer;
   track->spec = track->output = mixer->spec;
+  track->gain = track->current_gain = track->ratio = track->current_ratio = 1;
   track->halts = true;
   track->max_frame = -1;
-  VYR_SetAudioStreamGetCallback(track->stream, OwnCallback<FeedTrack>::Call, track);
+  VYR_SetAudioStreamGetCallback(track->stream, OwnCallback<NoteMissing>::Call, track);
   Insert<&MIX_Track::of_mixer>(&mixer->tracks, track);
   MoveTrack(track, track->wanted_group = mixer->default_group);
   return track;
@@ -46,11 +54,12 @@ MIX_Track *MIX_CreateTrack(MIX_Mixer *mixer) {
 }
 
 void DestroyTrack(const InRoom &inside, MIX_Track *track) {
-  ++track->turn;
+  AwaitPass(track->mixer, track);
   track->state = kStopped;
-  UntagTrack(track, nullptr);
+  UntagTrack(track);
   Bury(track);
   SetTrackInput(inside, track, nullptr);
+  inside.WaitFor(track, kMixing | kStopping);
 }
 
 void MIX_DestroyTrack(MIX_Track *track) {
@@ -60,15 +69,6 @@ void MIX_DestroyTrack(MIX_Track *track) {
 
 // ---- Inputs ----
 
-void UpdateTrackOutput(MIX_Track *track) {
-  if (track->pulling) return;  // the pass does it when it is done
-  VYR_AudioSpec wanted = track->mixer->spec;
-  if (track->pan.placement != kPlain) wanted.channels = track->pan.placement == kStereo ? 2 : 1;
-  if (wanted.channels == track->output.channels && wanted.freq == track->output.freq) return;
-  track->output = wanted;
-  VYR_SetAudioStreamFormat(track->stream, nullptr, &wanted);
-}
-
 void SetTrackInput(const InRoom &inside, MIX_Track *track, Input *input) {
   ++track->turn;
   track->position = 0;
@@ -76,31 +76,38 @@ void SetTrackInput(const InRoom &inside, MIX_Track *track, Input *input) {
   Input *former = track->input;
   track->input = input;
   if (input) {
-    VYR_FlushAudioStream(track->stream);  // what was before ends here
+    input->area = track->area;
     track->spec = input->spec;
-    VYR_SetAudioStreamFormat(track->stream, &track->spec, nullptr);
+    track->renews = true;
   }
   if (!former) return;
-  Unlocked unlocked(inside);
+  inside.WaitFor(track, kMixing);
+  Unlocked unlocked(track->area);
   EndInput(former);
 }
 
 // Takes a new input, or an error for null. The track may have been destroyed while the input was made.
 static bool TakeInput(MIX_Track *track, Input *input) {
   if (!input) return false;
-  InRoom inside;
-  if (inside.Allows(track, "track")) return SetTrackInput(inside, track, input), true;
+  {
+    InRoom inside;
+    if (inside.Allows(track, "track")) return SetTrackInput(inside, track, input), true;
+  }
   EndInput(input);
   return false;
 }
 
 static bool RemoveInput(MIX_Track *track) {
   InRoom inside;
+  if (!inside.Allows(track, "track")) return false;
   SetTrackInput(inside, track, nullptr);
   return true;
 }
 
-static bool CheckTrack(const MIX_Track *track) { return InRoom().Allows(track, "track"); }
+static bool CheckTrack(const MIX_Track *track) {
+  const Mortal *record = track;
+  return InRoom().Allows(record, "track");
+}
 
 bool MIX_SetTrackAudio(MIX_Track *track, MIX_Audio *audio) {
   if (!CheckTrack(track)) return false;
@@ -164,30 +171,43 @@ VYR_PropertiesID MIX_GetTrackProperties(MIX_Track *track) {
   return track->properties;
 }
 
+bool SetTrackGain(MIX_Track *track, float gain) {
+  gain = std::max(gain, 0.f);
+  if (!std::isfinite(gain)) return InvalidParameter("gain");
+  track->gain = gain;
+  return true;
+}
+
 bool MIX_SetTrackGain(MIX_Track *track, float gain) {
   InRoom inside;
-  return inside.Allows(track, "track") && VYR_SetAudioStreamGain(track->stream, std::max(gain, 0.f));
+  return inside.Allows(track, "track") && SetTrackGain(track, gain);
 }
 
 float MIX_GetTrackGain(MIX_Track *track) {
   InRoom inside;
-  return inside.Allows(track, "track") ? VYR_GetAudioStreamGain(track->stream) : 1;
+  return inside.Allows(track, "track") ? track->gain : 1;
 }
 
 bool MIX_SetTrackFrequencyRatio(MIX_Track *track, float ratio) {
   InRoom inside;
-  return inside.Allows(track, "track") &&
-         VYR_SetAudioStreamFrequencyRatio(track->stream, std::fmin(std::fmax(ratio, .01f), 100.f));
+  if (!inside.Allows(track, "track")) return false;
+  track->ratio = std::fmin(std::fmax(ratio, .01f), 100.f);
+  return true;
 }
 
 float MIX_GetTrackFrequencyRatio(MIX_Track *track) {
   InRoom inside;
-  return inside.Allows(track, "track") ? VYR_GetAudioStreamFrequencyRatio(track->stream) : 0;
+  return inside.Allows(track, "track") ? track->ratio : 0;
 }
 
 bool MIX_SetTrackOutputChannelMap(MIX_Track *track, const int *chmap, int count) {
   InRoom inside;
-  return inside.Allows(track, "track") && VYR_SetAudioStreamOutputChannelMap(track->stream, chmap, count);
+  if (!inside.Allows(track, "track")) return false;
+  inside.WaitFor(track, kMixing);
+  if (!track->mixer->work || track->mixer->work->record != track) UpdateTrackOutput(track);
+  if (!VYR_SetAudioStreamOutputChannelMap(track->stream, chmap, count)) return false;
+  track->mapped = chmap != nullptr;
+  return true;
 }
 
 bool MIX_SetTrackRawCallback(MIX_Track *track, MIX_TrackMixCallback callback, void *userdata) {
@@ -195,6 +215,7 @@ bool MIX_SetTrackRawCallback(MIX_Track *track, MIX_TrackMixCallback callback, vo
   if (!inside.Allows(track, "track")) return false;
   track->raw = callback;
   track->raw_userdata = userdata;
+  inside.WaitFor(track, kMixing);
   return true;
 }
 
@@ -203,6 +224,7 @@ bool MIX_SetTrackCookedCallback(MIX_Track *track, MIX_TrackMixCallback callback,
   if (!inside.Allows(track, "track")) return false;
   track->cooked = callback;
   track->cooked_userdata = userdata;
+  inside.WaitFor(track, kMixing);
   return true;
 }
 

@@ -1,4 +1,5 @@
-// Mixers, their tracks, groups and tags. All fields are guarded by the room's lock.
+// Mixers, their tracks, groups and tags. All fields are guarded by the room's lock; but the pass works without it on
+// the track that it has in hand.
 #pragma once
 #include "base/owner.h"
 #include "input.h"
@@ -34,15 +35,15 @@ struct Tagging : Mortal {
   MIX_Track *track;
   struct Tag *tag;
 };
-// It stays as long as the mixer, and so does its name behind it.
+// It stays as long as any track has it, and so does its name behind it.
 struct Tag {
-  Tag *next;
   Tagging *first, **end;  // in the order in which the tracks got it
   char name[1];
 };
 
 struct MIX_Mixer : Mortal {
   Link<MIX_Mixer> link;
+  Area own_area;                // the mixer's and all that belongs to it
   VYR_AudioStream *output;      // null once vyr3 has ended its audio
   bool on_device, holds_audio;  // the latter is one of vyr3's references
   VYR_AudioSpec spec;           // the mix: floats
@@ -51,14 +52,21 @@ struct MIX_Mixer : Mortal {
   VYR_PropertiesID properties;
   MIX_Group *groups, *default_group;  // the newest first, so the default group is the last
   MIX_Track *tracks, *idle;           // idle: stopped ones of the mixer's own
-  Tag *tags;
+  VYR_PropertiesID tags;              // from name to Tag; 0 as long as there are none
   SpeakerLayout speakers;
   float gain;
   MIX_PostMixCallback callback;
   void *userdata;
-  bool mixing;
   int64_t silent;                 // frames that were mixed since the last one that a track gave
   SampleBuffer mix, track_input;  // for the pass; for the track in it
+
+  Task *mixing;        // the thread of the pass; null: there is none
+  int64_t pass;        // its number, from 1
+  MIX_Track *in_hand;  // the track on which it works without the lock
+  Use *work;           // its use of the track that it mixes
+  int awaited;         // calls that wait until it puts one down
+  Use lock;            // of MIX_LockMixer
+  int locks;           // how often that thread has it
 };
 
 struct MIX_Group : Mortal {
@@ -96,9 +104,21 @@ struct MIX_Track : Mortal {
   VYR_AudioStream *stream;  // makes the output of the input's floats, with the track's gain, rate and channel map
   VYR_AudioSpec spec;       // of these floats
   VYR_AudioSpec output;
-  bool pulling;  // the pass has the output in hand
+  // The pass alone touches the stream, and does there what calls want of it.
+  bool clears;     // drops what is in it
+  bool renews;     // what is in it ends here; from now on it takes the input's floats
+  bool mapped;     // it has a channel map
+  bool in_stream;  // something may be in it
+  float gain, current_gain, ratio, current_ratio;
+  int missing;  // frames that it would have needed for all that was asked of it
 
-  unsigned turn;   // grows with all that makes a running pass drop what it has in hand
+  unsigned turn;        // grows with all that makes a running pass drop what it has in hand
+  unsigned start_turn;  // somebody is about to start it, unless another turn has come; 0: nobody
+  unsigned stops;       // grows with calls that silence it at once
+  bool untold;          // its stopped callback is still to come
+  bool kept_playing;    // in the next one, whatever its state is by now
+  int64_t kept_pass;
+
   bool internal;   // made by MIX_PlayAudio
   bool halts;      // when its input is exhausted; else it waits for more
   int empty_ends;  // how often the input ended without a frame in between
@@ -123,7 +143,7 @@ struct MIX_Track : Mortal {
 MIX_Track *CreateTrack(MIX_Mixer *mixer);  // null with an error
 void DestroyTrack(const InRoom &inside, MIX_Track *track);
 void SetTrackInput(const InRoom &inside, MIX_Track *track, Input *input);  // null: none
-void UpdateTrackOutput(MIX_Track *track);                                  // after a change of mix or placement
+bool SetTrackGain(MIX_Track *track, float gain);                           // false with an error
 int64_t TrackFrames(const MIX_Track *track, int64_t ms);                   // -1 without an input, or with an error
 
 // ---- play.cpp ----
@@ -143,25 +163,52 @@ struct Start {
   bool good;
 };
 Start PrepareStart(MIX_Track *track, VYR_PropertiesID options);
-// Starts all in the same pass. False with an error when one failed.
-bool RunStarts(const InRoom &inside, Start *starts, size_t count);
-void StopTrack(MIX_Track *track, int64_t fade_out_frames);
+// Starts them; together: in the same pass. All are of one mixer. False with an error when one failed.
+bool RunStarts(MIX_Mixer *mixer, Start *starts, size_t count, bool together);
+// Stops the track at once, or fades it out first. Silenced tracks need EndStop, when all that should stop together
+// have.
+void BeginStop(MIX_Track *track, int64_t fade_out_frames);
+// Tells the application, and waits for callbacks of the track on other threads.
+void EndStop(const InRoom &inside, MIX_Track *track);
+void StopAll(const InRoom &inside, MIX_Mixer *mixer, int64_t fade_out_ms);
+// For a change of several tracks: who was not yet heard in this pass takes part in it like those that were.
+void KeepForThisPass(MIX_Track *track);
 void PauseTrack(MIX_Track *track);
 void ResumeTrack(MIX_Track *track);
-// The get callback of a track's stream.
-void FeedTrack(void *track, VYR_AudioStream *stream, int additional_amount, int total_amount);
+bool Plays(const MIX_Track *track);  // in this pass
+// Gives that many frames of the input, if there are as many, to the track's stream, or out if it isn't null. Returns
+// how many. Only for the pass.
+int FeedTrack(MIX_Track *track, int missing, float *out);
 
 // ---- mix.cpp ----
 
 // The get callback of an output stream.
 void FeedMixer(void *mixer, VYR_AudioStream *stream, int additional_amount, int total_amount);
 
+// After a change of mix or placement. Not while the pass works on the track.
+void UpdateTrackOutput(MIX_Track *track);
+
+// Waits until the pass doesn't have the track in hand, or any for null. Others have the lock meanwhile.
+void AwaitPass(MIX_Mixer *mixer, const MIX_Track *track);
+
+// The application is called about the track that the pass has in hand, or gives its sound: calls may change it, and the
+// pass goes on with what they made of it. Made without the lock.
+class OutOfHand {
+ public:
+  explicit OutOfHand(MIX_Track *track, Purpose purpose = kMixing);
+  ~OutOfHand();
+  const InRoom &Inside() const { return inside_; }
+
+ private:
+  InRoom inside_;
+  MIX_Track *track_;
+};
+
 // ---- group.cpp, tag.cpp ----
 
 MIX_Group *CreateGroup(MIX_Mixer *mixer);            // null with an error
 void MoveTrack(MIX_Track *track, MIX_Group *group);  // at once: nobody may be walking
-void UntagTrack(MIX_Track *track, const Tag *tag);   // null: all tags
-void FreeTags(MIX_Mixer *mixer);
+void UntagTrack(MIX_Track *track);                   // takes all tags away
 
 // ---- position.cpp ----
 

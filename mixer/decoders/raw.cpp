@@ -25,7 +25,9 @@ bool MIX_RAW_InitAudio(VYR_IOStream *io, VYR_AudioSpec *spec, VYR_PropertiesID p
   const int64_t format = VYR_GetNumberProperty(props, MIX_PROP_DECODER_FORMAT_NUMBER, -1),
                 channels = VYR_GetNumberProperty(props, MIX_PROP_DECODER_CHANNELS_NUMBER, -1),
                 freq = VYR_GetNumberProperty(props, MIX_PROP_DECODER_FREQ_NUMBER, -1);
-  if (format <= 0 || channels <= 0 || freq <= 0 || !VYR_AUDIO_BYTESIZE(format))
+  const bool known = format == VYR_AudioFormat(format) &&
+                     VYR_CompareStrings(VYR_GetAudioFormatName(VYR_AudioFormat(format)), "VYR_AUDIO_UNKNOWN");
+  if (!known || channels <= 0 || freq <= 0)
     return VYR_SetError("Requested RAW decoder but didn't provide PCM format information");
   *spec = {VYR_AudioFormat(format), int(std::min<int64_t>(channels, INT32_MAX)), int(freq)};
   if (!CheckSoundSpec(*spec)) return false;

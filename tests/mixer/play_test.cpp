@@ -262,6 +262,14 @@ TEST_F(Playing, TakesAnApplicationsStream) {
   ASSERT_TRUE(Play(track));  // from now on it stops at the end
   ExpectSamples(Generate(mixer, 200), Expected({{200, 300}}));
   EXPECT_FALSE(MIX_TrackPlaying(track));
+  // Once, a fade waited for ever for an input that waits itself.
+  ASSERT_TRUE(Play(track, {{"halt_when_exhausted", 0}}));
+  put(0, 100);
+  EXPECT_TRUE(MIX_StopTrack(track, 400));
+  ExpectSamples(Generate(mixer, 300), Expected({{0, 100, 1, .75}}));
+  EXPECT_EQ(MIX_GetTrackFadeFrames(track), -100);
+  Generate(mixer, 100);
+  EXPECT_FALSE(MIX_TrackPlaying(track));
   EXPECT_TRUE(MIX_SetTrackAudioStream(track, nullptr));
   VYR_DestroyAudioStream(stream);
 }

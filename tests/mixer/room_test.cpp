@@ -1,8 +1,11 @@
 // Everybody does everything to everything at once: threads, and callbacks that change and destroy what they are called
 // for. Nothing may hang, and the sanitizers may find nothing.
+#include <unistd.h>
+
 #include <atomic>
 #include <cstdio>
 #include <cstdlib>
+#include <mutex>
 #include <random>
 #include <thread>
 
@@ -182,6 +185,170 @@ TEST(Room, HoldsWhoeverComes) {
   MIX_Quit();
 }
 
+// A callback that waits for a lock of the application, which another thread has while it calls the mixer. Once, all
+// calls waited for the callback, and so a game that kept its free tracks in a list hung after seconds.
+struct Held {
+  std::mutex lock;
+  std::atomic<int> waiting = 0;
+
+  static void Wait(void *held) {
+    auto *self = static_cast<Held *>(held);
+    ++self->waiting;
+    std::lock_guard locked(self->lock);
+  }
+  static void Stopped(void *held, MIX_Track *) { Wait(held); }
+  template <class Thing>
+  static void Mixed(void *held, Thing *, const VYR_AudioSpec *, float *, int) {
+    Wait(held);
+  }
+  static void Given(void *held, VYR_AudioStream *, int, int) { Wait(held); }
+};
+
+// Ends the test program where it would hang.
+struct Patience {
+  Patience() { alarm(60); }
+  ~Patience() { alarm(0); }
+};
+
+TEST(Room, LetsOthersInWhileACallbackWaits) {
+  Patience patience;
+  ASSERT_TRUE(MIX_Init());
+  const VYR_AudioSpec spec = {VYR_AUDIO_F32, 1, kRate};
+  VYR_AudioStream *stream = VYR_CreateAudioStream(&spec, &spec);
+  using Install = void (*)(Held *, MIX_Track *, MIX_Group *, VYR_AudioStream *);
+  const Install installs[] = {
+      [](Held *held, MIX_Track *track, auto...) { MIX_SetTrackStoppedCallback(track, Held::Stopped, held); },
+      [](Held *held, MIX_Track *track, auto...) { MIX_SetTrackRawCallback(track, Held::Mixed<MIX_Track>, held); },
+      [](Held *held, MIX_Track *track, auto...) { MIX_SetTrackCookedCallback(track, Held::Mixed<MIX_Track>, held); },
+      [](Held *held, MIX_Track *, MIX_Group *group, auto...) {
+        MIX_SetGroupPostMixCallback(group, Held::Mixed<MIX_Group>, held);
+      },
+      [](Held *held, MIX_Track *track, auto...) {
+        MIX_SetPostMixCallback(MIX_GetTrackMixer(track), Held::Mixed<MIX_Mixer>, held);
+      },
+      [](Held *held, MIX_Track *track, MIX_Group *, VYR_AudioStream *stream) {
+        VYR_SetAudioStreamGetCallback(stream, Held::Given, held);
+        MIX_SetTrackAudioStream(track, stream);
+        MIX_PlayTrack(track, 0);
+      },
+  };
+  for (const Install &install : installs) {
+    SCOPED_TRACE(&install - installs);
+    MIX_Mixer *mixer = MIX_CreateMixer(&spec), *other_mixer = MIX_CreateMixer(&spec);
+    MIX_Track *track = CreateTrack(mixer, Samples(100, .5f)), *other = CreateTrack(mixer, Samples(1000, .25f));
+    MIX_Group *group = MIX_CreateGroup(mixer);
+    MIX_Audio *audio = LoadSound(Samples(1000, .25f));
+    MIX_SetTrackGroup(track, group);
+    MIX_PlayTrack(track, 0);
+    Held held;
+    install(&held, track, group, stream);
+    held.lock.lock();
+    std::thread mixing([&] { Generate(mixer, 200); });
+    while (!held.waiting) VYR_Delay(1);
+    // About the track itself,
+    MIX_TrackPlaying(track);
+    EXPECT_TRUE(MIX_SetTrackGain(track, .5f) && MIX_PlayTrack(track, 0));
+    // others, all of them,
+    EXPECT_TRUE(MIX_SetTrackAudio(other, audio) && MIX_PlayTrack(other, 0) && MIX_StopTrack(other, 0));
+    EXPECT_TRUE(MIX_SetTrackStoppedCallback(other, nullptr, nullptr) && MIX_TagTrack(other, "tag"));
+    EXPECT_TRUE(MIX_PlayTag(mixer, "tag", 0) && MIX_StopTag(mixer, "tag", 0) && MIX_PlayAudio(mixer, audio));
+    EXPECT_TRUE(MIX_PauseAllTracks(mixer) && MIX_ResumeAllTracks(mixer) && MIX_StopAllTracks(mixer, 100));
+    MIX_DestroyTrack(other);
+    // and other mixers.
+    MIX_PlayAudio(other_mixer, audio);
+    EXPECT_EQ(Generate(other_mixer, 1)[0], .25f);
+    MIX_DestroyMixer(other_mixer);
+    held.lock.unlock();
+    mixing.join();
+    MIX_DestroyMixer(mixer);
+    MIX_DestroyAudio(audio);
+  }
+  VYR_DestroyAudioStream(stream);
+  MIX_Quit();
+}
+
+// The callback sends an event, while a watch on another thread calls the mixer. Each once waited for the other's lock.
+TEST(Room, LetsEventWatchesCall) {
+  Patience patience;
+  struct Game {
+    MIX_Track *other;
+    std::atomic<bool> sending = false;
+  };
+  ASSERT_TRUE(MIX_Init() && VYR_Init(VYR_INIT_EVENTS));
+  const VYR_AudioSpec spec = {VYR_AUDIO_F32, 1, kRate};
+  MIX_Mixer *mixer = MIX_CreateMixer(&spec);
+  MIX_Track *track = CreateTrack(mixer, Samples(100, .5f));
+  Game game = {CreateTrack(mixer, Samples(100, .5f))};
+  static const uint32_t type = VYR_RegisterEvents(1);
+  static auto send = [] {
+    VYR_Event event = {};
+    event.type = type;
+    VYR_PushEvent(&event);
+  };
+  MIX_SetTrackStoppedCallback(
+      track,
+      [](void *game, MIX_Track *) {
+        static_cast<Game *>(game)->sending = true;
+        send();
+      },
+      &game);
+  auto watch = [](void *data, VYR_Event *) {
+    auto *game = static_cast<Game *>(data);
+    while (!game->sending) VYR_Delay(1);
+    VYR_Delay(10);
+    EXPECT_TRUE(MIX_SetTrackGain(game->other, .5f));
+    return true;
+  };
+  VYR_AddEventWatch(watch, &game);
+  MIX_PlayTrack(track, 0);
+  std::thread mixing([&] { Generate(mixer, 200); });
+  send();
+  mixing.join();
+  VYR_RemoveEventWatch(watch, &game);
+  MIX_Quit();
+  VYR_QuitSubSystem(VYR_INIT_EVENTS);
+}
+
+// What a callback uses may go once it is replaced, or its track or mixer silenced.
+TEST(Room, WaitsForCallbacksThatItEnds) {
+  Patience patience;
+  ASSERT_TRUE(MIX_Init());
+  const VYR_AudioSpec spec = {VYR_AUDIO_F32, 1, kRate};
+  using End = void (*)(MIX_Track *);
+  const End ends[] = {
+      [](MIX_Track *track) { MIX_SetTrackRawCallback(track, nullptr, nullptr); },
+      [](MIX_Track *track) { MIX_StopTrack(track, 0); },
+      [](MIX_Track *track) { MIX_StopAllTracks(MIX_GetTrackMixer(track), 0); },
+      [](MIX_Track *track) { MIX_SetTrackAudio(track, nullptr); },
+      MIX_DestroyTrack,
+      [](MIX_Track *track) { MIX_DestroyMixer(MIX_GetTrackMixer(track)); },
+  };
+  for (const End &end : ends) {
+    SCOPED_TRACE(&end - ends);
+    MIX_Mixer *mixer = MIX_CreateMixer(&spec);
+    MIX_Track *track = CreateTrack(mixer, Samples(100000, .5f));
+    std::atomic<int> calls = 0, returns = 0;
+    std::atomic<int> *counters[] = {&calls, &returns};
+    MIX_SetTrackRawCallback(
+        track,
+        [](void *data, MIX_Track *, const VYR_AudioSpec *, float *, int) {
+          auto **counters = static_cast<std::atomic<int> **>(data);
+          ++*counters[0];
+          VYR_Delay(10);
+          ++*counters[1];
+        },
+        counters);
+    MIX_PlayTrack(track, 0);
+    std::thread mixing([&] { Generate(mixer, 100); });
+    while (!calls) VYR_Delay(1);
+    end(track);
+    EXPECT_EQ(returns, 1);
+    mixing.join();
+    EXPECT_EQ(calls, 1);
+  }
+  MIX_Quit();
+}
+
 // A surplus unlock once left the lock in disorder, and in a callback took that of the pass.
 TEST(Room, IgnoresUnlocksWithoutALock) {
   ASSERT_TRUE(MIX_Init());
@@ -196,7 +363,8 @@ TEST(Room, IgnoresUnlocksWithoutALock) {
   std::atomic<bool> entered = false;
   std::thread other([&] {
     MIX_UnlockMixer(mixer);  // not his
-    MIX_GetMasterGain(mixer);
+    float more[64];
+    MIX_Generate(mixer, more, sizeof more);
     entered = true;
   });
   VYR_Delay(20);

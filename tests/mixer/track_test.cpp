@@ -81,6 +81,9 @@ TEST_F(Tracks, ReadFilesAndCloseThemInTime) {
   EXPECT_FALSE(MIX_SetTrackIOStream(nullptr, file.Open(), true));
   EXPECT_EQ(file.closes, 5);
 
+  const VYR_AudioSpec odd = {0x3039, 1, kRate};
+  EXPECT_FALSE(MIX_LoadRawAudio(mixer, samples.data(), 100, &odd)) << "there is no such format";
+
   // A sound that stayed in its file can't be played without it.
   VYR_PropertiesID props = VYR_CreateProperties();
   VYR_SetPointerProperty(props, MIX_PROP_AUDIO_LOAD_IOSTREAM_POINTER, own = file.Open());
@@ -308,9 +311,13 @@ TEST(Mixer, SurvivesEveryLackOfMemory) {
     MIX_Audio *audio = mixer ? MIX_LoadRawAudio(mixer, bytes, sizeof bytes, &raw) : nullptr;
     MIX_Track *track = audio ? MIX_CreateTrack(mixer) : nullptr;
     MIX_Group *group = track ? MIX_CreateGroup(mixer) : nullptr;
-    const bool good = group && MIX_SetTrackAudio(track, audio) && MIX_SetTrackGroup(track, group) &&
-                      MIX_TagTrack(track, "x") && MIX_PlayTag(mixer, "x", 0) && MIX_PlayAudio(mixer, audio) &&
-                      MIX_Generate(mixer, out, sizeof out) > 0;
+    bool good = group && MIX_SetTrackAudio(track, audio) && MIX_SetTrackGroup(track, group) &&
+                MIX_TagTrack(track, "x") && MIX_PlayTag(mixer, "x", 0) && MIX_PlayAudio(mixer, audio) &&
+                MIX_Generate(mixer, out, sizeof out) > 0;
+    const long blocks = sweep::allocator.live;
+    good = good && MIX_TagTrack(track, "y");
+    if (good) MIX_UntagTrack(track, "y");
+    EXPECT_EQ(sweep::allocator.live, blocks) << "a tag that no track has stays in memory";
     MIX_Quit();
     return good;
   });
