@@ -21,7 +21,7 @@ bool VYR_HasPrimarySelectionText(void);
 
 /* Gives the bytes of one type when somebody wants them, or NULL; they stay the application's. */
 typedef const void *(*VYR_ClipboardDataCallback)(void *userdata, const char *mime_type, size_t *size);
-/* Called once, when the offer ends. */
+/* Called once, when the offer ends: something else was copied, here or in another program. */
 typedef void (*VYR_ClipboardCleanupCallback)(void *userdata);
 
 /* Offers data of several types ("image/png", "text/plain;charset=utf-8"). Other programs get the first one that begins

@@ -117,6 +117,11 @@ class RequesterWindow {
     std::string start = wishes_.drawer;
     if (start.empty()) start = fs::current_path(error).string() + "/";
     Enter(start);
+    // Return takes the given file; typing replaces the name under which to save.
+    bool is_listed = MakeCurrent(wishes_.file);
+    if (wishes_.save) file_text_.Select(0, wishes_.file.size());
+    bool types = wishes_.save || (!wishes_.file.empty() && !is_listed);
+    dialog_.SetFocus(types && !wishes_.drawers_only ? static_cast<Control *>(&file_text_) : &list_);
   }
 
   // False: cancelled, there is no screen, or nobody could answer.
@@ -169,7 +174,6 @@ class RequesterWindow {
       return GoUp(), true;
     };
     dialog_.SetKeys(&accept_, &cancel_);
-    dialog_.SetFocus(wishes_.save && !wishes_.drawers_only ? static_cast<Control *>(&file_text_) : &list_);
   }
 
   bool IsDrawer(int line) const { return list_.lines()[size_t(line)].strong; }
@@ -183,8 +187,14 @@ class RequesterWindow {
     while (from.size() > 1 && from.back() == '/') from.pop_back();
     from.erase(0, from.find_last_of(":/") + 1);
     Enter(ParentOf(drawer_));
-    auto found = std::find(names_.begin(), names_.end(), from);
-    if (found != names_.end()) list_.SetCurrent(int(found - names_.begin()));
+    MakeCurrent(from);
+  }
+
+  bool MakeCurrent(const std::string &name) {  // false when it isn't listed
+    auto found = std::find(names_.begin(), names_.end(), name);
+    if (found == names_.end()) return false;
+    list_.SetCurrent(int(found - names_.begin()));
+    return true;
   }
 
   // "" shows the volumes. A drawer that can't be read is shown as empty, and says so.

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 #include <mutex>
+#include <vector>
 
 #include <proto/clipboard.h>
 #include <proto/iffparse.h>
@@ -17,6 +18,29 @@ std::mutex lock;
 auto &clip = *new std::string;     // guarded by lock
 auto &written = *new std::string;  // so far; guarded by lock
 auto &read = *new std::string;     // as it was at offset 0; guarded by lock
+int32_t newest = 0;                // the clip's number; guarded by lock
+
+std::mutex hook_lock;
+auto &hooks = *new std::vector<ClipHook *>;  // guarded by hook_lock, also while they run
+
+void TellHooks(int32_t clip_id) {
+  std::lock_guard guard(hook_lock);
+  for (ClipHook *hook : hooks) hook->changed(hook, clip_id);
+}
+
+// Puts the clip in the place of the one with this number; 0: of any. Returns the new one's number, 0 if it came too
+// late.
+int32_t Replace(int32_t former, std::string content) {
+  int32_t number;
+  {
+    std::lock_guard guard(lock);
+    if (former && former != newest) return 0;
+    clip = std::move(content);
+    number = newest = newest < INT32_MAX ? newest + 1 : 1;
+  }
+  TellHooks(number);
+  return number;
+}
 
 std::string Chunk(const char *id, const std::string &content) {
   char size[4];
@@ -56,15 +80,24 @@ struct ClipboardDevice : Device {
           std::lock_guard guard(lock);
           whole.swap(written);
         }
-        WriteClip(std::move(whole));
+        request->clip_id = WriteClip(std::move(whole));
         return FinishIO(request);
       }
+      case CBD_CHANGEHOOK:
+        SetHook(static_cast<ClipHook *>(request->data), request->length);
+        return FinishIO(request);
       default:
         return FinishIO(request, IOERR_NOCMD);
     }
   }
 
  private:
+  static void SetHook(ClipHook *hook, bool add) {
+    std::lock_guard guard(hook_lock);
+    std::erase(hooks, hook);
+    if (add) hooks.push_back(hook);
+  }
+
   void Read(IOClipReq *request) {
     std::string content;
     if (!request->offset) content = ReadClip();
@@ -102,12 +135,10 @@ std::string ReadClip() {
   return clip;
 }
 
-void WriteClip(std::string content) {
+int32_t WriteClip(std::string content) {
   std::string text = TextOf(content);
-  {
-    std::lock_guard guard(lock);
-    clip = std::move(content);
-  }
-  OfferTextToDesktop(std::move(text));
+  int32_t number = Replace(0, std::move(content));
+  OfferTextToDesktop(std::move(text), [number] { Replace(number, ""); });
+  return number;
 }
 }  // namespace morphos

@@ -1,23 +1,40 @@
-// Texts go from program to program through properties of windows: whoever wants one asks its owner to put it there.
-// Large ones go in parts; the next comes when the last was taken.
+// Texts go from program to program through properties of windows: whoever wants one asks its owner in which types there
+// is one, then to put it there. Large ones go in parts; the next comes when the last was taken.
 #include "platform/host/clipboard.h"
 
 #include <algorithm>
 #include <chrono>
 #include <condition_variable>
+#include <cstring>
 #include <map>
 #include <memory>
 #include <mutex>
+#include <utility>
 
+#include "platform/charsets/inside.h"
 #include "platform/host/desktop.h"
 
 inline namespace morphos {
 namespace {
 using namespace std::chrono_literals;
-constexpr size_t kPart = 1 << 16;  // bytes at a time
+constexpr size_t kPart = 1 << 16, kLongest = 1 << 26;  // bytes: at a time, and of a text that is taken
 constexpr int kBytes = 8, kWords = 32, kReplace = 0;
-constexpr const char *kSelections[] = {"CLIPBOARD", "PRIMARY"};
-constexpr const char *kTextTypes[] = {"UTF8_STRING", "text/plain;charset=utf-8", "TEXT", "STRING"};
+constexpr const char *kUTF8 = "UTF8_STRING", *kLatin1 = "STRING";
+constexpr const char *kTextTypes[] = {kUTF8, "text/plain;charset=utf-8", "TEXT", kLatin1};  // the best first
+
+std::string ToLatin1(std::string_view text) {
+  std::string result;
+  while (!text.empty()) {
+    uint32_t character = NextUtf8(&text);
+    result += char(character < 0x100 ? character : '?');
+  }
+  return result;
+}
+std::string FromLatin1(const std::string &text) {
+  std::string result;
+  for (char character : text) result += EncodeUtf8(uint8_t(character));
+  return result;
+}
 
 // Someone who waits for a text. He may have given up when it comes.
 struct Answer {
@@ -37,33 +54,27 @@ class Clipboard {
     desktop->listeners.push_back([this](const x11::Event &event) { Take(event); });
   }
 
-  void Offer(std::string text) {
+  // What isn't a text takes the place of another program's text, too.
+  void Offer(std::string text, std::function<void()> replaced) {
     text_ = std::move(text);
-    for (const char *selection : kSelections) {
-      bool own = x_->GetSelectionOwner(display_, Name(selection)) == window_;
-      if (!text_.empty() || own) x_->SetSelectionOwner(display_, Name(selection), text_.empty() ? 0 : window_, 0);
-    }
+    replaced_ = std::move(replaced);
+    x_->SetSelectionOwner(display_, Name("CLIPBOARD"), window_, 0);
+    if (!text_.empty()) x_->SetSelectionOwner(display_, Name("PRIMARY"), window_, 0);
   }
 
   void Ask(std::shared_ptr<Answer> answer) {
-    Tell([](Answer &answer) { answer.text.clear(); });  // half a text is worse than none
-    Finish();
+    Finish("");  // half a text is worse than none
     answer_ = answer;
-    in_parts_ = false;
-    for (const char *selection : kSelections) {
-      x11::Id owner = x_->GetSelectionOwner(display_, Name(selection));
-      if (owner == window_) return FinishWithOurs();
-      if (!owner) continue;
-      return void(x_->ConvertSelection(display_, Name(selection), Name(kTextTypes[0]), Name(kProperty), window_, 0));
-    }
-    // What this program once offered is gone with its successor.
-    text_.empty() ? FinishWithOurs() : Finish();
+    x11::Id owner = x_->GetSelectionOwner(display_, Name("CLIPBOARD"));
+    if (owner && owner != window_) return AskFor("TARGETS");
+    Tell([](Answer &answer) { answer.ours = true; });
+    Finish("");
   }
 
  private:
-  static constexpr char kProperty[] = "MORPHOS_CLIP";
   struct Transfer {
     std::string text;
+    x11::Id type;
     size_t sent = 0;
   };
 
@@ -76,54 +87,85 @@ class Clipboard {
     change(*answer_);
     answer_->changed.notify_all();
   }
-  void Finish() {
-    Tell([](Answer &answer) { answer.done = true; });
+  void Finish(std::string text) {
+    Tell([&](Answer &answer) { answer.text = std::move(text), answer.done = true; });
     answer_.reset();
-  }
-  void FinishWithOurs() {
-    Tell([](Answer &answer) { answer.ours = true; });
-    Finish();
+    property_ = 0;
+    taken_ = std::string();
   }
 
   void Take(const x11::Event &event) {
-    if (event.head.type == x11::kAnswer && event.head.window == window_) TakeAnswer(event.answer);
     if (event.head.type == x11::kSelectionRequest) Serve(event.request);
+    if (event.head.type == x11::kSelectionLost && event.loss.selection == Name("CLIPBOARD") && replaced_)
+      std::exchange(replaced_, nullptr)();
+    if (event.head.type == x11::kAnswer && event.head.window == window_) TakeAnswer(event.answer);
     if (event.head.type != x11::kPropertyChange) return;
-    if (event.head.window == window_ && !event.property.state && answer_ && in_parts_) TakePart();
-    if (event.property.state) SendPart({event.head.window, event.property.subject});
+    if (event.property.state) return SendPart({event.head.window, event.property.subject});
+    if (event.head.window == window_ && in_parts_ && event.property.subject == property_) TakePart();
   }
 
-  // Reads and deletes the property; false when it says that the text comes in parts.
-  bool ReadProperty(std::string *text) {
+  // Each question has a property of its own: who was given up may still write to his.
+  void AskFor(const char *type) {
+    constexpr const char *kProperties[] = {"MORPHOS_CLIP_0", "MORPHOS_CLIP_1", "MORPHOS_CLIP_2", "MORPHOS_CLIP_3",
+                                           "MORPHOS_CLIP_4", "MORPHOS_CLIP_5", "MORPHOS_CLIP_6", "MORPHOS_CLIP_7"};
+    property_ = Name(kProperties[questions_++ % std::size(kProperties)]);
+    in_parts_ = false;
+    x_->ConvertSelection(display_, Name("CLIPBOARD"), Name(type), property_, window_, 0);
+  }
+
+  // Reads and deletes the property. What isn't of this format is as good as empty.
+  std::string ReadProperty(int wanted_format, x11::Id *type) {
     unsigned char *data = nullptr;
-    x11::Id type = 0;
     int format;
     unsigned long count = 0, rest;
-    constexpr long kMost = 1 << 28;  // words
-    x_->GetWindowProperty(display_, window_, Name(kProperty), 0, kMost, true, 0, &type, &format, &count, &rest, &data);
-    if (data && format == kBytes) text->assign(reinterpret_cast<char *>(data), count);
+    x_->GetWindowProperty(display_, window_, property_, 0, long(kLongest / 4), true, 0, type, &format, &count, &rest,
+                          &data);
+    std::string content;
+    size_t size = format == kWords ? sizeof(long) : 1;
+    if (data && format == wanted_format) content.assign(reinterpret_cast<char *>(data), count * size);
     if (data) x_->Free(data);
-    return type != Name("INCR");
+    return content;
   }
 
   void TakeAnswer(const x11::AnswerEvent &event) {
-    if (!answer_) return;
-    std::string text;
-    if (!event.property) return Finish();
-    in_parts_ = !ReadProperty(&text);
-    if (in_parts_) return;
-    Tell([&](Answer &answer) { answer.text = std::move(text); });
-    Finish();
+    if (!property_ || (event.property && event.property != property_)) return;  // too late
+    x11::Id type = 0;
+    if (event.target == Name("TARGETS")) return ChooseType(event.property ? ReadProperty(kWords, &type) : "");
+    if (!event.property) return Finish("");
+    std::string text = ReadProperty(kBytes, &type);
+    in_parts_ = type == Name("INCR");
+    if (!in_parts_) Finish(ToText(std::move(text), type));
+  }
+
+  // The types are numbers of names. Who doesn't tell them may still have a text.
+  void ChooseType(const std::string &types) {
+    if (types.empty()) return AskFor(kLatin1);
+    for (const char *type : kTextTypes) {
+      for (size_t place = 0; place < types.size(); place += sizeof(x11::Id)) {
+        x11::Id offered;
+        memcpy(&offered, &types[place], sizeof offered);
+        if (offered == Name(type)) return AskFor(type);
+      }
+    }
+    Finish("");
+  }
+
+  // Some programs answer with what they have, whatever they were asked for.
+  std::string ToText(std::string content, x11::Id type) {
+    if (type == Name(kLatin1)) return FromLatin1(content);
+    return type == Name(kUTF8) || type == Name("text/plain;charset=utf-8") ? std::move(content) : "";
   }
 
   void TakePart() {
-    std::string part;
-    ReadProperty(&part);
-    if (part.empty()) {
-      in_parts_ = false;
-      return Finish();
-    }
-    Tell([&](Answer &answer) { answer.text += part, ++answer.parts; });
+    x11::Id type = 0;
+    bool wanted = false;
+    Tell([&](Answer &answer) { wanted = !answer.done, ++answer.parts; });
+    if (!wanted) return Finish("");
+    std::string part = ReadProperty(kBytes, &type);
+    if (part.empty()) return Finish(ToText(std::move(taken_), taken_type_));
+    taken_type_ = type;
+    taken_ += part;
+    if (taken_.size() > kLongest) Finish("");
   }
 
   void Serve(const x11::RequestEvent &request) {
@@ -131,12 +173,14 @@ class Clipboard {
     bool known = request.target == Name("TARGETS");
     if (known) {
       x11::Id targets[std::size(kTextTypes) + 1] = {request.target};
-      for (size_t i = 0; i < std::size(kTextTypes); ++i) targets[i + 1] = Name(kTextTypes[i]);
+      size_t count = 1;
+      for (const char *type : kTextTypes)
+        if (!text_.empty()) targets[count++] = Name(type);
       x_->ChangeProperty(display_, request.requestor, property, Name("ATOM"), kWords, kReplace,
-                         reinterpret_cast<unsigned char *>(targets), int(std::size(targets)));
+                         reinterpret_cast<unsigned char *>(targets), int(count));
     }
     for (const char *type : kTextTypes) {
-      if (known || request.target != Name(type)) continue;
+      if (known || text_.empty() || request.target != Name(type)) continue;
       known = true;
       StartSending(request.requestor, property, request.target);
     }
@@ -150,17 +194,20 @@ class Clipboard {
     x_->SendEvent(display_, request.requestor, false, 0, &answer);
   }
 
-  void StartSending(x11::Id to, x11::Id property, x11::Id type) {
-    if (text_.size() <= kPart) {
-      x_->ChangeProperty(display_, to, property, type, kBytes, kReplace,
-                         reinterpret_cast<const unsigned char *>(text_.data()), int(text_.size()));
-      return;
-    }
-    transfers_[{to, property}] = {text_};
+  void StartSending(x11::Id to, x11::Id property, x11::Id target) {
+    Transfer transfer = {target == Name(kLatin1) ? ToLatin1(text_) : text_,
+                         target == Name("TEXT") ? Name(kUTF8) : target};
+    if (transfer.text.size() <= kPart) return Write(to, property, transfer, transfer.text.size());
+    auto size = long(transfer.text.size());
+    transfers_[{to, property}] = std::move(transfer);
     x_->SelectInput(display_, to, x11::kPropertyEvents);
-    long size = long(text_.size());
     x_->ChangeProperty(display_, to, property, Name("INCR"), kWords, kReplace,
                        reinterpret_cast<const unsigned char *>(&size), 1);
+  }
+
+  void Write(x11::Id to, x11::Id property, const Transfer &transfer, size_t size) {
+    x_->ChangeProperty(display_, to, property, transfer.type, kBytes, kReplace,
+                       reinterpret_cast<const unsigned char *>(transfer.text.data() + transfer.sent), int(size));
   }
 
   // The last part is empty.
@@ -169,8 +216,7 @@ class Clipboard {
     if (found == transfers_.end()) return;
     Transfer &transfer = found->second;
     size_t size = std::min(kPart, transfer.text.size() - transfer.sent);
-    x_->ChangeProperty(display_, place.first, place.second, Name(kTextTypes[0]), kBytes, kReplace,
-                       reinterpret_cast<const unsigned char *>(transfer.text.data() + transfer.sent), int(size));
+    Write(place.first, place.second, transfer, size);
     transfer.sent += size;
     if (!size) transfers_.erase(found);
   }
@@ -179,9 +225,14 @@ class Clipboard {
   x11::Display *display_;
   x11::Id window_;
   std::string text_;                                           // what is offered
+  std::function<void()> replaced_;                             // null: it was, or nothing is offered
   std::map<std::pair<x11::Id, x11::Id>, Transfer> transfers_;  // by window and property
   std::shared_ptr<Answer> answer_;
+  unsigned questions_ = 0;
+  x11::Id property_ = 0;  // where the answer will be; 0: none is awaited
   bool in_parts_ = false;
+  std::string taken_;  // so far
+  x11::Id taken_type_ = 0;
 };
 
 Clipboard &Of(HostDesktop *desktop) {
@@ -190,20 +241,25 @@ Clipboard &Of(HostDesktop *desktop) {
 }
 }  // namespace
 
-void OfferTextToDesktop(std::string text) {
-  PostToDesktop([text = std::move(text)](HostDesktop *desktop) { Of(desktop).Offer(text); });
+void OfferTextToDesktop(std::string text, std::function<void()> replaced) {
+  PostToDesktop([text = std::move(text), replaced = std::move(replaced)](HostDesktop *desktop) {
+    Of(desktop).Offer(text, replaced);
+  });
 }
 
-// Programs that don't answer, or die meanwhile, are given up after a while without any news of them.
+// Programs that don't answer, never come to an end, or die meanwhile, are given up.
 bool AskDesktopForText(std::string *text) {
+  constexpr auto kPatience = 5s, kSilence = 1s;
   auto answer = std::make_shared<Answer>();
   if (!CallDesktop([answer](HostDesktop *desktop) { Of(desktop).Ask(answer); })) return false;
+  const auto end = std::chrono::steady_clock::now() + kPatience;
   std::unique_lock guard(answer->lock);
-  for (int parts = -1; !answer->done && parts != answer->parts;) {
+  for (int parts = -1; !answer->done && parts != answer->parts && std::chrono::steady_clock::now() < end;) {
     parts = answer->parts;
-    answer->changed.wait_for(guard, 1s, [&] { return answer->done || answer->parts != parts; });
+    answer->changed.wait_for(guard, kSilence, [&] { return answer->done || answer->parts != parts; });
   }
-  if (answer->done) *text = std::move(answer->text);
+  answer->done = true;
+  *text = std::move(answer->text);
   return !answer->ours;
 }
 }  // namespace morphos

@@ -69,7 +69,7 @@ void Run() {
   if (x11::Load(&desktop.x) && (desktop.display = x11::Connect(&desktop.x, LoseConnection))) {
     desktop.keyboard.Open(&desktop.x, desktop.display);
     facts.layout = desktop.keyboard.ReadLayout();
-    FindRoom(desktop.x, desktop.display, &facts.width, &facts.height);
+    facts.monitor = FindRoom(desktop.x, desktop.display);
     SetState(kOpen);
     ViewDesktop(&desktop);
   }

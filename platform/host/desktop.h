@@ -7,6 +7,7 @@
 
 #include "platform/host/keys.h"
 #include "platform/host/x11.h"
+#include "platform/intuition/viewer.h"
 
 inline namespace morphos {
 
@@ -34,7 +35,7 @@ bool CallDesktop(const HostRequest &request);
 // What is read once, when the connection is made. Waits for that, under whatever lock. Null without a desktop.
 struct HostFacts {
   KeyLayout layout;
-  int width, height;  // of the largest window that fits beside the desktop's own things
+  MonitorSize monitor;
 };
 const HostFacts *FindDesktop();
 

@@ -25,6 +25,7 @@ inline namespace morphos {
 namespace {
 struct Front {
   bool has_windows = false, is_fixed = true;  // is_fixed: a program relies on its size
+  bool stops_blanker = false;
   std::string title;
 };
 Front LookAtFront() {
@@ -33,12 +34,10 @@ Front LookAtFront() {
   const auto &screens = desk.monitors[0]->screens;
   if (screens.empty()) return {};
   const ScreenRecord *screen = screens.front();
-  bool is_filled = std::any_of(screen->windows.begin(), screen->windows.end(), [&](auto *window) {
-    return window->Flags & WFLG_BORDERLESS && window->Width >= screen->Width && window->Height >= screen->Height;
-  });
+  bool stops_blanker = std::any_of(screens.begin(), screens.end(), [](auto *each) { return each->stop_blanker; });
   const char *title = desk.active ? desk.active->Title : nullptr;
   bool has_title = title && title != reinterpret_cast<const char *>(-1);
-  return {!screen->windows.empty(), screen->public_name.empty() || is_filled, has_title ? title : ""};
+  return {!screen->windows.empty(), IsFixed(screen), stops_blanker, has_title ? title : ""};
 }
 
 // As its close gadget does; false when it has none.
@@ -77,6 +76,7 @@ class Viewer {
       TakeEvents();
       RunRequests(&desktop_);
       if (window_) FollowPointer();
+      if (window_ && TakeCall()) AskForState("_NET_WM_STATE_DEMANDS_ATTENTION", true);
       changed_ |= picture_changed.exchange(false);
       if (changed_ && !picture_.IsBusy())
         Draw();
@@ -101,9 +101,9 @@ class Viewer {
 
   void OpenWindow() {
     x11::Id root = x_.DefaultRootWindow(display_);
-    int screen = x_.DefaultScreen(display_);
-    width_ = std::min(width_, x_.DisplayWidth(display_, screen));
-    height_ = std::min(height_, x_.DisplayHeight(display_, screen));
+    const MonitorSize &monitor = FindDesktop()->monitor;
+    width_ = std::min(width_, monitor.room_width);
+    height_ = std::min(height_, monitor.room_height);
     window_ = x_.CreateSimpleWindow(display_, root, 0, 0, unsigned(width_), unsigned(height_), 0, 0, 0);
     x11::WindowSettings settings = {};
     settings.bit_gravity = x11::kLeftTop;  // what is there stays while the user resizes
@@ -146,16 +146,24 @@ class Viewer {
       small_width_ = width_, small_height_ = height_;
     else
       is_shrinking_ = width_ != small_width_ || height_ != small_height_;
-    x11::Id root = x_.DefaultRootWindow(display_);
+    AskForState("_NET_WM_STATE_FULLSCREEN", fill);
+  }
+
+  void AskForState(const char *state, bool on) {
     x11::Event event = {};
     event.message.type = x11::kClientMessage;
     event.message.window = window_;
     event.message.subject = x_.InternAtom(display_, "_NET_WM_STATE", false);
     event.message.format = 32;
-    event.message.words[0] = fill;
-    event.message.words[1] = long(x_.InternAtom(display_, "_NET_WM_STATE_FULLSCREEN", false));
+    event.message.words[0] = on;
+    event.message.words[1] = long(x_.InternAtom(display_, state, false));
     event.message.words[3] = 1;  // from an application
-    x_.SendEvent(display_, root, false, x11::kWindowManager, &event);
+    x_.SendEvent(display_, x_.DefaultRootWindow(display_), false, x11::kWindowManager, &event);
+  }
+
+  // The desktop counts how often it was asked.
+  void StopBlanker(bool stop) {
+    if (std::exchange(stops_blanker_, stop) != stop && x_.ScreenSaverSuspend) x_.ScreenSaverSuspend(display_, stop);
   }
 
   bool FitsDesktop() const { return !front_.is_fixed && !is_shrinking_; }
@@ -185,6 +193,7 @@ class Viewer {
     if (!window_) return;
     if (std::exchange(moved_, false) || switched) FindPointer();
     FillDesktop(front_.is_fixed);
+    StopBlanker(front_.stops_blanker);
     ShowTitle(front_.title);
     picture_.Show(window_, areas);
   }
@@ -366,6 +375,7 @@ class Viewer {
   int width_ = 0, height_ = 0;              // of the window
   int small_width_ = 0, small_height_ = 0;  // before it filled the desktop
   bool is_filling_ = false, is_shrinking_ = false;
+  bool stops_blanker_ = false;
   Front front_;  // when the picture was last brought up to date
   std::string title_;
   HostPicture picture_;
@@ -386,9 +396,9 @@ void PictureChanged(void *, int monitor) {
   WakeViewer();
 }
 
-bool FindFirstSize(int *width, int *height) {
+bool FindFirstSize(MonitorSize *size) {
   const HostFacts *facts = FindDesktop();
-  if (facts) *width = facts->width, *height = facts->height;
+  if (facts) *size = facts->monitor;
   return facts;
 }
 

@@ -1,6 +1,6 @@
 // The user's desktop (X11): when DISPLAY leads to one, the first monitor is shown in a window there as soon as a
-// program opens one of its own. Else the screens live in memory. MORPHOS_SCREEN=1024x768 sets the monitor's size, here
-// as there. Any thread.
+// program opens one of its own. Else the screens live in memory. MORPHOS_SCREEN=1024x768 sets that window's size, or
+// without a desktop the monitor's. Any thread.
 #pragma once
 #include <cstdint>
 

@@ -5,8 +5,6 @@
 
 #include <algorithm>
 
-#include "platform/intuition/viewer.h"
-
 inline namespace morphos {
 namespace {
 class Room {
@@ -80,10 +78,11 @@ class Room {
 };
 }  // namespace
 
-void FindRoom(const x11::Library &x, x11::Display *display, int *width, int *height) {
+MonitorSize FindRoom(const x11::Library &x, x11::Display *display) {
   const Room room(x, display);
-  Area free = room.WithoutPanels(room.Monitor());
-  *width = free.Width(), *height = free.Height();
-  room.RemoveFrame(width, height);
+  Area monitor = room.Monitor(), free = room.WithoutPanels(monitor);
+  MonitorSize size = {monitor.Width(), monitor.Height(), free.Width(), free.Height()};
+  room.RemoveFrame(&size.room_width, &size.room_height);
+  return size;
 }
 }  // namespace morphos

@@ -1,10 +1,11 @@
 // How large a window may be on the user's desktop. The thread that has the connection.
 #pragma once
 #include "platform/host/x11.h"
+#include "platform/intuition/viewer.h"
 
 inline namespace morphos {
 
-// Of the inside of a window that has a frame, on one monitor, without what panels take.
-void FindRoom(const x11::Library &x, x11::Display *display, int *width, int *height);
+// Of the main monitor. The room is for the inside of a window that has a frame, without what panels take.
+MonitorSize FindRoom(const x11::Library &x, x11::Display *display);
 
 }  // namespace morphos

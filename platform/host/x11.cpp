@@ -78,6 +78,11 @@ void FindMonitors(Library *x) {
   if (!finder.all) x->RRGetMonitors = nullptr;
 }
 
+void FindScreenSaver(Library *x) {
+  Finder finder = {dlopen("libXss.so.1", RTLD_NOW)};
+  finder.Find("ScreenSaverSuspend", x->ScreenSaverSuspend);
+}
+
 void FindSharedMemory(Library *x) {
   Finder finder = {dlopen("libXext.so.6", RTLD_NOW)};
   finder.Find("ShmGetEventBase", x->ShmGetEventBase);
@@ -94,6 +99,7 @@ bool Load(Library *library) {
   *library = {};
   if (!FindCore(library)) return false;
   FindMonitors(library);
+  FindScreenSaver(library);
   FindSharedMemory(library);
   return true;
 }

@@ -45,7 +45,8 @@ enum EventType : int {
   kDestroy = 17,
   kConfigure = 22,
   kPropertyChange = 28,
-  kSelectionRequest = 30,
+  kSelectionLost,
+  kSelectionRequest,
   kAnswer,
   kClientMessage = 33,
   kMapping,
@@ -80,6 +81,10 @@ struct RequestEvent : EventHead {  // another program wants what this one offers
   Id requestor, selection, target, property;
   unsigned long time;
 };
+struct LossEvent : EventHead {  // another program offers something now
+  Id selection;
+  unsigned long time;
+};
 struct PropertyEvent : EventHead {
   Id subject;
   unsigned long time;
@@ -101,6 +106,7 @@ union Event {
   BoxEvent box;
   AnswerEvent answer;
   RequestEvent request;
+  LossEvent loss;
   PropertyEvent property;
   MessageEvent message;
   FocusEvent focus;
@@ -134,7 +140,7 @@ enum : int { kPixels = 2 };  // Image::format
 using ErrorHandler = int (*)(Display *, ErrorEvent *);
 using LossHandler = int (*)(Display *);  // must not return
 
-// The functions of the same names after an X; those of the last two groups may be null.
+// The functions of the same names after an X; those of the last three groups may be null.
 struct Library {
   int (*InitThreads)();
   Display *(*OpenDisplay)(const char *);
@@ -191,6 +197,8 @@ struct Library {
   // Monitors: both or none of them.
   Monitor *(*RRGetMonitors)(Display *, Id, int, int *);
   void (*RRFreeMonitors)(Monitor *);
+
+  void (*ScreenSaverSuspend)(Display *, int);  // may be null
 
   // Pictures in shared memory: all or none of them.
   int (*ShmQueryExtension)(Display *);

@@ -165,11 +165,12 @@ void Key(uint8_t raw_key, uint32_t character) {
   bool down = !(raw_key & kUp);
   uint8_t key = raw_key & ~kUp;
   if (key >= kFirstQualifierKey && key < kFirstQualifierKey + 8 && down != input.keys[key]) SetQualifier(key, down);
+  bool repeats = down && input.keys[key];
   if (key < kFirstWheelKey) input.keys[key] = down;
   WindowRecord *window = TheDesk().active;
   if (!window) return;
   if (down && qualifiers & IEQUALIFIER_RCOMMAND && PickByKey(window, character)) return;
-  Send(window, IDCMP_RAWKEY, {.code = raw_key, .character = character});
+  Send(window, IDCMP_RAWKEY, {.code = raw_key, .character = character, .repeats = repeats});
 }
 }  // namespace
 
@@ -274,6 +275,11 @@ void SetUserPresent(bool present) {
   Activate(nullptr);
   desk.is_away = true;
   desk.resting = active;
+}
+
+bool TakeCall() {
+  Change change;
+  return std::exchange(TheDesk().calls_user, false) && TheDesk().is_away;
 }
 
 bool SwitchOff() {

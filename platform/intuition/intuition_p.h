@@ -3,6 +3,7 @@
 // Changes happen under a Change, which holds Forbid and pixels_lock, so either of them is enough to read. Programs take
 // messages off their ports by hand under Forbid, so messages are sent under it too.
 #pragma once
+#include <algorithm>
 #include <string>
 #include <vector>
 
@@ -35,7 +36,8 @@ struct MonitorRecord : Object {  // never freed: programs may keep the object
   std::string name;
   int number = 0;
   bool present = true;
-  std::vector<ModeRecord *> modes;      // the first is the desktop's
+  int width = 0, height = 0;        // of its public screens: less than its mode while the viewer shows it in a window
+  std::vector<ModeRecord *> modes;  // the first is the desktop's
   std::vector<ScreenRecord *> screens;  // the front one first
   std::vector<Area> damage;             // of the front screen, for the viewer
   bool warped = false;                  // a program moved the pointer
@@ -91,6 +93,7 @@ struct Desk {
   WindowRecord *active = nullptr;
   bool is_away = false;              // the user works with another program of the real desktop: no window is active
   WindowRecord *resting = nullptr;   // active again when the user comes back
+  bool calls_user = false;           // for TakeCall
   WindowRecord *obtainer = nullptr;  // gets all mouse events
   ScreenRecord *pointer_screen = nullptr;
   int pointer_x = 0, pointer_y = 0;
@@ -98,6 +101,9 @@ struct Desk {
   bool hardware_3d = false;
 };
 Desk &TheDesk();  // under pixels_lock
+
+// Places and lengths have 16 bits, whatever programs ask for.
+inline int ToSystem(intptr_t length) { return int(std::clamp<intptr_t>(length, INT16_MIN, INT16_MAX)); }
 
 inline WindowRecord *Record(Window *window) { return static_cast<WindowRecord *>(window); }
 inline ScreenRecord *Record(Screen *screen) { return static_cast<ScreenRecord *>(screen); }
@@ -111,6 +117,8 @@ ScreenRecord *AddPublicScreen(MonitorRecord *monitor, const char *name);
 void RemoveScreen(ScreenRecord *screen);
 void ShowScreen(ScreenRecord *screen);  // brings it to the front
 void DrawScreenTitle(ScreenRecord *screen);
+bool IsFixed(const ScreenRecord *screen);     // a program relies on its size: it is its own, or filled by a window
+bool GiveWholeMonitor(ScreenRecord *screen);  // false when it had that
 
 // Windows. All of these within a Change.
 struct WindowPlan {
@@ -141,6 +149,7 @@ struct MessageContent {
   void *address = nullptr;
   int way_x = 0, way_y = 0;  // that the mouse went
   uint32_t character = 0;
+  bool repeats = false;  // a key that is held down
 };
 void Send(WindowRecord *window, uint32_t message_class, const MessageContent &content = {});
 bool SetWishes(WindowRecord *window, uint32_t classes);  // with or without a port; false if it can't be made

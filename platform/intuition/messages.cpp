@@ -6,6 +6,8 @@
 
 #include <deque>
 
+#include <proto/input.h>
+
 #include "platform/intuition/intuition_p.h"
 
 inline namespace morphos {
@@ -66,7 +68,7 @@ void Send(WindowRecord *window, uint32_t message_class, const MessageContent &co
   message->length = sizeof(IntuiMessage);
   message->Class = message_class;
   message->Code = content.code;
-  message->Qualifier = Qualifiers();
+  message->Qualifier = uint16_t(Qualifiers() | (content.repeats ? IEQUALIFIER_REPEAT : 0));
   message->IAddress = content.address;
   message->MouseX = int16_t(mouse.x), message->MouseY = int16_t(mouse.y);
   message->Seconds = uint32_t(now.tv_sec), message->Micros = uint32_t(now.tv_usec);

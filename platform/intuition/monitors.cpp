@@ -20,19 +20,22 @@ void AddMode(MonitorRecord *monitor, const Size &size) {
   monitor->modes.push_back(new ModeRecord{{Object::kMode}, monitor, id, size.width, size.height, size.depth});
 }
 
-bool (*find_size)(int *width, int *height) = nullptr;  // under pixels_lock
+bool (*find_size)(MonitorSize *size) = nullptr;  // under pixels_lock
 
-// Of the first monitor, until the user resizes its window: MORPHOS_SCREEN=1024x768, or what fits the user's desktop.
-Size FirstSize() {
+// Of the first monitor. MORPHOS_SCREEN=1024x768 is for the viewer's window; without one, for the monitor.
+MonitorSize FirstSize() {
   constexpr int kLeast = 160, kMost = 8192;
-  auto is_valid = [](const Size &size) {
-    return std::min(size.width, size.height) >= kLeast && std::max(size.width, size.height) <= kMost;
+  auto is_valid = [](int width, int height) {
+    return std::min(width, height) >= kLeast && std::max(width, height) <= kMost;
   };
-  Size size = {0, 0, 32};
+  MonitorSize size;
+  bool found =
+      find_size && find_size(&size) && is_valid(size.width, size.height) && is_valid(size.room_width, size.room_height);
+  if (!found) size = {1280, 720, 1280, 720};
   const char *text = getenv("MORPHOS_SCREEN");
-  if (text && sscanf(text, "%dx%d", &size.width, &size.height) == 2 && is_valid(size)) return size;
-  if (find_size && find_size(&size.width, &size.height) && is_valid(size)) return size;
-  return {1280, 720, 32};
+  int width, height;
+  if (!text || sscanf(text, "%dx%d", &width, &height) != 2 || !is_valid(width, height)) return size;
+  return found ? MonitorSize{size.width, size.height, width, height} : MonitorSize{width, height, width, height};
 }
 
 // The frequency in rows and clocks that comes nearest to 60 Hz.
@@ -56,7 +59,7 @@ Object **MakeList(const std::vector<Record *> &records) {
 }
 }  // namespace
 
-void OnFirstLook(bool (*function)(int *width, int *height)) {
+void OnFirstLook(bool (*function)(MonitorSize *size)) {
   std::lock_guard lock(pixels_lock);
   find_size = function;
 }
@@ -65,16 +68,20 @@ Desk &TheDesk() {
   static constinit Desk *desk = nullptr;  // never destroyed: programs may end late
   if (!desk) {
     desk = new Desk;
-    Size size = FirstSize();
-    AddPublicScreen(AddMonitorRecord("Monitor", size.width, size.height), "Workbench");
+    MonitorSize size = FirstSize();
+    MonitorRecord *monitor = AddMonitorRecord("Monitor", size.width, size.height);
+    monitor->width = size.room_width, monitor->height = size.room_height;
+    AddPublicScreen(monitor, "Workbench");
   }
   return *desk;
 }
 
 MonitorRecord *AddMonitorRecord(const char *name, int width, int height) {
   auto *monitor = new MonitorRecord{{Object::kMonitor}, name, int(TheDesk().monitors.size())};
+  monitor->width = width, monitor->height = height;
   AddMode(monitor, {width, height, 32});
-  for (const Size &size : kModes) AddMode(monitor, size);
+  for (const Size &size : kModes)
+    if (size.width <= width && size.height <= height) AddMode(monitor, size);
   TheDesk().monitors.push_back(monitor);
   return monitor;
 }

@@ -53,7 +53,7 @@ void Write(WindowRecord *window, const TagItem *tags) {
   int width = box.Width(), height = box.Height();
   bool boxed = false;
   for (; tags->tag != TAG_DONE; ++tags) {
-    int value = int(tags->data);
+    int value = ToSystem(tags->data);
     boxed |= tags->tag == WA_Left || tags->tag == WA_Top || tags->tag == WA_InnerWidth || tags->tag == WA_InnerHeight;
     switch (tags->tag) {
       case WA_Left:
@@ -79,6 +79,7 @@ void Write(WindowRecord *window, const TagItem *tags) {
 void Write(ScreenRecord *screen, const TagItem *tags) {
   for (; tags->tag != TAG_DONE; ++tags)
     if (tags->tag == SA_StopBlanker) screen->stop_blanker = tags->data;
+  DamageMonitor(screen->monitor, {0, 0, 1, 1});  // the viewer looks at it
 }
 }  // namespace
 

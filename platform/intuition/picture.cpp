@@ -121,7 +121,7 @@ void DrawPicture(const Target &target, const MonitorRecord *monitor, const Area 
 
 Area PictureArea(const MonitorRecord *monitor) {
   const ScreenRecord *screen = FrontScreen(monitor);
-  return screen ? Whole(screen->RastPort.BitMap) : Area{0, 0, monitor->modes[0]->width, monitor->modes[0]->height};
+  return screen ? Whole(screen->RastPort.BitMap) : Area{0, 0, monitor->width, monitor->height};
 }
 }  // namespace
 

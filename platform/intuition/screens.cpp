@@ -95,7 +95,7 @@ void RemoveScreen(ScreenRecord *screen) {
   if (next)
     Damage(next, Whole(next->RastPort.BitMap));
   else
-    DamageMonitor(monitor, {0, 0, monitor->modes[0]->width, monitor->modes[0]->height});
+    DamageMonitor(monitor, {0, 0, monitor->width, monitor->height});
   if (next && !TheDesk().active) Activate(LastActive(next));
   FreeBitMap(screen->RastPort.BitMap);
   delete screen;
@@ -255,8 +255,7 @@ uintptr_t GetSkinInfoAttrA(DrawInfo *info, uint32_t attribute, const TagItem *) 
 
 // Within a Change.
 ScreenRecord *AddPublicScreen(MonitorRecord *monitor, const char *name) {
-  ModeRecord *mode = monitor->modes[0];
-  ScreenRecord *screen = AddScreen(monitor, mode, mode->width, mode->height, true);
+  ScreenRecord *screen = AddScreen(monitor, monitor->modes[0], monitor->width, monitor->height, true);
   if (!screen) return nullptr;
   screen->public_name = name;
   screen->Title = screen->public_name.c_str();
@@ -312,12 +311,9 @@ static void FitWindow(WindowRecord *window) {
   window->was_inside = was_inside;
 }
 
-void ResizeMonitor(int number, int width, int height) {
-  Change change;
-  MonitorRecord *monitor = MonitorNumber(number);
-  ModeRecord *mode = monitor->modes[0];
-  if (width <= 0 || height <= 0 || (mode->width == width && mode->height == height)) return;
-  mode->width = width, mode->height = height;
+static void ResizePublicScreens(MonitorRecord *monitor, int width, int height) {
+  if (width <= 0 || height <= 0 || (monitor->width == width && monitor->height == height)) return;
+  monitor->width = width, monitor->height = height;
   for (auto *screen : monitor->screens) {
     if (screen->public_name.empty() || !SetScreenSize(screen, width, height)) continue;
     DrawScreenTitle(screen);
@@ -326,5 +322,31 @@ void ResizeMonitor(int number, int width, int height) {
   }
   if (TheDesk().pointer_screen) PutPointer(TheDesk().pointer_screen);
 }
-void SetMonitorSize(int monitor, int width, int height) { ResizeMonitor(monitor, width, height); }
+
+bool IsFixed(const ScreenRecord *screen) {
+  return screen->public_name.empty() || std::any_of(screen->windows.begin(), screen->windows.end(), [=](auto *window) {
+           return window->Flags & WFLG_BORDERLESS && window->Width >= screen->Width && window->Height >= screen->Height;
+         });
+}
+
+bool GiveWholeMonitor(ScreenRecord *screen) {
+  const ModeRecord *mode = screen->mode;
+  if (screen->public_name.empty() || (screen->Width == mode->width && screen->Height == mode->height)) return false;
+  ResizePublicScreens(screen->monitor, mode->width, mode->height);
+  return screen->Width == mode->width && screen->Height == mode->height;
+}
+
+void ResizeMonitor(int number, int width, int height) {
+  Change change;
+  MonitorRecord *monitor = MonitorNumber(number);
+  if (monitor->screens.empty() || !IsFixed(monitor->screens.front())) ResizePublicScreens(monitor, width, height);
+}
+
+void SetMonitorSize(int number, int width, int height) {
+  Change change;
+  MonitorRecord *monitor = MonitorNumber(number);
+  if (width <= 0 || height <= 0) return;
+  monitor->modes[0]->width = width, monitor->modes[0]->height = height;
+  ResizePublicScreens(monitor, width, height);
+}
 }  // namespace morphos

@@ -39,6 +39,15 @@ Area Grant(const WindowRecord *window, const Area &wanted) {
   return {x.start, y.start, x.start + x.length, y.start + y.length};
 }
 
+// A window that fills its screen without a frame is a full screen: it gets all of the monitor.
+Area GrantAll(WindowRecord *window, const Area &wanted) {
+  Area box = Grant(window, wanted);
+  ScreenRecord *screen = window->home;
+  bool fills = window->Flags & WFLG_BORDERLESS && box.left <= 0 && box.top <= 0 && box.right >= screen->Width &&
+               box.bottom >= screen->Height;
+  return fills && GiveWholeMonitor(screen) ? Whole(screen->RastPort.BitMap) : box;
+}
+
 void StoreBox(WindowRecord *window, const Area &box) {
   window->LeftEdge = int16_t(box.left), window->TopEdge = int16_t(box.top);
   window->Width = int16_t(box.Width()), window->Height = int16_t(box.Height());
@@ -107,7 +116,7 @@ WindowRecord *AddWindow(const WindowPlan &plan) {
   Area outer = plan.inner;
   outer.right += window->BorderLeft + window->BorderRight;
   outer.bottom += window->BorderTop + window->BorderBottom;
-  StoreBox(window, Grant(window, outer));
+  StoreBox(window, GrantAll(window, outer));
   if (!SetPixels(window, window->Width, window->Height)) {
     delete window;
     return nullptr;
@@ -133,7 +142,7 @@ void RemoveWindow(WindowRecord *window) {
 }
 
 void SetBox(WindowRecord *window, Area wanted) {
-  Area former = window->Box(), box = Grant(window, wanted);
+  Area box = GrantAll(window, wanted), former = window->Box();
   bool sized = box.Width() != former.Width() || box.Height() != former.Height();
   if (sized && !SetPixels(window, box.Width(), box.Height())) return;
   if (!sized && box.left == former.left && box.top == former.top) return;
@@ -254,16 +263,16 @@ WindowTags ReadTags(const TagItem *tags) {
     intptr_t value = tags->data;
     switch (tags->tag) {
       case WA_Left:
-        x = int(value);
+        x = ToSystem(value);
         break;
       case WA_Top:
-        y = int(value);
+        y = ToSystem(value);
         break;
       case WA_InnerWidth:
-        width = int(value);
+        width = ToSystem(value);
         break;
       case WA_InnerHeight:
-        height = int(value);
+        height = ToSystem(value);
         break;
       case WA_IDCMP:
         plan.idcmp = uint32_t(value);
@@ -361,6 +370,9 @@ void WindowToFront(Window *window) {
 void ActivateWindow(Window *window) {
   Change change;
   Activate(Record(window));
+  if (!TheDesk().is_away) return;
+  TheDesk().calls_user = true;
+  DamageMonitor(Record(window)->home->monitor, {0, 0, 1, 1});  // the viewer looks at it
 }
 
 // A window has pixels of its own, so none are ever missing.

@@ -1,4 +1,4 @@
-/* Tells what it hears, for host_test: G keeps the mouse in the window, Escape ends. */
+/* Tells what it hears, for host_test: G keeps the mouse in the window, F fills the screen, C copies, Escape ends. */
 #include <vyr3/VYR_main.h>
 #include <vyr3/vyr3.h>
 
@@ -18,9 +18,24 @@ int main(void) {
     if (event.type == VYR_EVENT_WINDOW_FOCUS_GAINED) puts("focus gained");
     if (event.type == VYR_EVENT_WINDOW_FOCUS_LOST) puts("focus lost");
     if (event.type == VYR_EVENT_MOUSE_MOTION) printf("mouse %g %g\n", event.motion.x, event.motion.y);
+    if (event.type == VYR_EVENT_CLIPBOARD_UPDATE && !event.clipboard.owner) {
+      char *text = VYR_GetClipboardText();
+      printf("clip %s\n", text);
+      VYR_FreeMemory(text);
+    }
     if (event.type != VYR_EVENT_KEY_DOWN && event.type != VYR_EVENT_KEY_UP) continue;
     printf("%s %s\n", VYR_GetKeyName(event.key.keycode), event.key.down ? "down" : "up");
     if (event.key.keycode == 'g' && event.key.down) printf("grab %d\n", VYR_SetWindowMouseGrab(window, true));
+    if (event.key.keycode == 'f' && event.key.down) {
+      int width, height;
+      VYR_SetWindowFullscreen(window, true);
+      VYR_GetWindowSize(window, &width, &height);
+      printf("full %dx%d\n", width, height);
+    }
+    if (event.key.keycode == 'c' && event.key.down)
+      VYR_SetClipboardText(
+          "Gr\xC3\xBC\xC3\x9F"
+          "e");
     if (event.key.keycode == VYR_KEY_ESCAPE) break;
   }
   VYR_Quit();

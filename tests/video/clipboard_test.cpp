@@ -55,6 +55,7 @@ struct Offer {
     auto *offer = static_cast<Offer *>(data);
     ++offer->requests;
     if (!strcmp(type, "image/none")) return nullptr;
+    if (!strcmp(type, "text/html")) return *size = 5, "<br/>";
     *size = offer->content.size();
     return offer->content.data();
   }
@@ -134,9 +135,10 @@ TEST_F(Clipboard, OffersDataUntilItIsReplaced) {
   EXPECT_FALSE(VYR_GetClipboardData("image/none", &size));
   EXPECT_FALSE(VYR_HasClipboardData("image/gif"));
 
-  EXPECT_TRUE(second.Show({"text/plain;charset=utf-8"}));
+  EXPECT_TRUE(second.Show({"text/plain", "text/html"}));
   EXPECT_EQ(first.cleanups, 1);
   EXPECT_EQ(Text(), "content");
+  EXPECT_EQ(Take(static_cast<char *>(VYR_GetClipboardData("text/html", &size))), "<br/>");
   EXPECT_FALSE(VYR_SetClipboardData(Offer::Get, nullptr, nullptr, nullptr, 0));
   EXPECT_STREQ(VYR_GetError(), "Invalid parameters");
   EXPECT_EQ(second.cleanups, 0);
@@ -147,4 +149,28 @@ TEST_F(Clipboard, OffersDataUntilItIsReplaced) {
   EXPECT_FALSE(VYR_SetClipboardText("x"));
   EXPECT_FALSE(VYR_HasClipboardText());
   EXPECT_EQ(Text(), "");
+}
+
+// A picture that was copied here could once be pasted for ever, whatever the user copied elsewhere.
+TEST_F(Clipboard, EndsAnOfferWhenAnotherProgramCopies) {
+  const struct {
+    std::string clip;
+    int types;
+  } kCases[] = {{Form(Chunk("UTF8", "theirs")), 1}, {"no text", 0}};
+  for (const auto &each : kCases) {
+    Offer offer;
+    EXPECT_TRUE(offer.Show({"image/png"}));
+    VYR_PumpEvents();
+    VYR_FlushEvent(VYR_EVENT_CLIPBOARD_UPDATE);
+    EXPECT_TRUE(VYR_HasClipboardData("image/png"));  // its own copy is no news
+    WriteClip(each.clip);
+    VYR_Event event;
+    ASSERT_TRUE(VYR_WaitEventTimeout(&event, 5000));
+    ASSERT_EQ(event.type, VYR_EVENT_CLIPBOARD_UPDATE);
+    EXPECT_FALSE(event.clipboard.owner);
+    EXPECT_EQ(event.clipboard.num_mime_types, each.types);
+    EXPECT_EQ(offer.cleanups, 1);
+    EXPECT_FALSE(VYR_HasClipboardData("image/png"));
+    EXPECT_EQ(VYR_HasClipboardText(), each.types == 1);
+  }
 }

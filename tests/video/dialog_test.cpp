@@ -142,6 +142,14 @@ TEST_F(Dialogs, AreUsedWithTheKeyboard) {
   type("Save file...", "new name\n");
   EXPECT_EQ(Heard(), Strings{start + "new name"});
 
+  // The given file is ready to be opened, or to get another name.
+  VYR_ShowOpenFileDialog(Hear, this, nullptr, nullptr, 0, (start + "cherry.png").c_str(), false);
+  type("Open file...", "\n");
+  EXPECT_EQ(Heard(), Strings{start + "cherry.png"});
+  VYR_ShowSaveFileDialog(Hear, this, nullptr, nullptr, 0, (start + "bread.txt").c_str());
+  type("Save file...", "cake\n");
+  EXPECT_EQ(Heard(), Strings{start + "cake"});
+
   // The window it belongs to may go at once.
   VYR_Window *window = VYR_CreateWindow("Parent", 200, 100, 0);
   VYR_ShowOpenFileDialog(Hear, this, window, nullptr, 0, start.c_str(), false);

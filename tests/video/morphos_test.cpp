@@ -160,7 +160,14 @@ TEST_F(MorphOS, KeysStayDownFromWindowToWindow) {
   VYR_Window *first = Create("First", 0, 40, 320, 200), *second = Create("Second", 330, 40, 320, 200);
   Take();
   PressKey(0x20);
+  Take();
   ActivateWindow(SystemWindowOf(first));
+  VYR_Event event;
+  VYR_PumpEvents();
+  // The window that heard it go down once never heard more of it.
+  ASSERT_EQ(VYR_PeepEvents(&event, 1, VYR_GET_EVENTS, VYR_EVENT_KEY_UP, VYR_EVENT_KEY_UP), 1);
+  EXPECT_EQ(event.key.windowid, VYR_GetWindowID(second));
+  EXPECT_EQ(event.key.scancode, VYR_SCANCODE_A);
   Take();
   EXPECT_EQ(VYR_GetKeyboardFocus(), first);
   EXPECT_TRUE(VYR_GetKeyboardState(nullptr)[VYR_SCANCODE_A]);
@@ -544,6 +551,13 @@ TEST_F(MorphOS, UsesAllMonitors) {
   EXPECT_EQ(VYR_GetDisplayForWindow(window), first);
   ASSERT_TRUE(VYR_SetWindowPosition(window, right.x + 10, 50));
   EXPECT_EQ(VYR_GetDisplayForWindow(window), second);
+  // The mouse is on the same desktop as the windows.
+  EXPECT_TRUE(VYR_WarpMouseGlobal(float(right.x + 60), 90));
+  Take();
+  float x, y;
+  VYR_GetGlobalMouseState(&x, &y);
+  EXPECT_EQ(x, float(right.x + 60));
+  EXPECT_EQ(SystemWindowOf(window)->screen->MouseX, 60);
 
   VYR_MaximizeWindow(window);
   ClickWindow(SystemWindowOf(window), WindowPart::kNextDisplay);

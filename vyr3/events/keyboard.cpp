@@ -304,6 +304,18 @@ bool VYR_HardwareKeyboardKeyPressed() {
 
 // Focus.
 
+// The keys stay down, for whoever gets the focus, but this window won't hear when they go up.
+static void TakeKeysFrom(const VYR_Window *window) {
+  const VYR_WindowID id = window->id;
+  for (uint32_t scancode = 1; scancode < VYR_SCANCODE_COUNT; ++scancode) {
+    if (!keyboard->pressed[scancode] || !VYR_EventEnabled(VYR_EVENT_KEY_UP)) continue;
+    VYR_Event event = {};
+    event.key = {VYR_EVENT_KEY_UP,  0, 0, id, 0, scancode, VYR_GetKeyEventKeycode(scancode, keyboard->modstate),
+                 keyboard->modstate};
+    VYR_PushEvent(&event);
+  }
+}
+
 // Tells the old window. False when a watcher gave the focus to another one meanwhile.
 static bool LoseFocus(bool nobody_gets_it) {
   VYR_Window *const before = keyboard->focus;
@@ -339,6 +351,7 @@ bool VYR_SetKeyboardFocus(VYR_Window *window) {
     return VYR_SetError("Invalid window");
   const WindowRef wanted(window);
   if (keyboard->focus && !window) VYR_ResetKeyboard();
+  if (keyboard->focus && keyboard->focus != window) TakeKeysFrom(keyboard->focus);
   if (keyboard->focus && keyboard->focus != window && !LoseFocus(!window)) return true;
   keyboard->focus = wanted.Get();
   if (keyboard->focus) GainFocus();

@@ -84,10 +84,15 @@ void VYR_CancelClipboardData(uint32_t sequence) {
   if (cleanup) cleanup(userdata);
 }
 
+// By this program, and nobody has copied anything since.
+static bool IsOffered(const VYR_VideoDevice *device, const char *type) {
+  return device->clipboard_callback && VYR_HasClipboardMimeType(device, type);
+}
+
 // With four zeros behind, so that texts end. Null when there is nothing.
 static void *VYR_GetInternalClipboardData(VYR_VideoDevice *device, const char *type, size_t *size) {
   *size = 0;
-  if (!device->clipboard_callback || !VYR_HasClipboardMimeType(device, type)) return nullptr;
+  if (!IsOffered(device, type)) return nullptr;
   size_t length = 0, room;
   const void *data = device->clipboard_callback(device->clipboard_userdata, type, &length);
   if (!data) return nullptr;
@@ -152,7 +157,8 @@ void *VYR_GetClipboardData(const char *mime_type, size_t *size) {
   if (!device) return VideoNotStarted(), nullptr;
   if (!mime_type) return InvalidParameter("mime_type"), nullptr;
   if (device->get_clipboard_data) return device->get_clipboard_data(device, mime_type, size);
-  if (!device->get_clipboard_text || !IsText(mime_type)) return VYR_GetInternalClipboardData(device, mime_type, size);
+  if (IsOffered(device, mime_type) || !device->get_clipboard_text || !IsText(mime_type))
+    return VYR_GetInternalClipboardData(device, mime_type, size);
   OwnedMemory<char> text(device->get_clipboard_text(device));
   if (!text || !text[0]) return nullptr;
   *size = strlen(text.Get());
@@ -164,7 +170,8 @@ bool VYR_HasClipboardData(const char *mime_type) {
   if (!device) return VideoNotStarted();
   if (!mime_type) return InvalidParameter("mime_type");
   if (device->has_clipboard_data) return device->has_clipboard_data(device, mime_type);
-  if (device->has_clipboard_text && IsText(mime_type)) return device->has_clipboard_text(device);
+  if (!IsOffered(device, mime_type) && device->has_clipboard_text && IsText(mime_type))
+    return device->has_clipboard_text(device);
   return VYR_HasClipboardMimeType(device, mime_type);
 }
 

@@ -32,6 +32,7 @@ enum : uint16_t {
   IEQUALIFIER_RALT = 0x0020,
   IEQUALIFIER_LCOMMAND = 0x0040,
   IEQUALIFIER_RCOMMAND = 0x0080,
+  IEQUALIFIER_REPEAT = 0x0200,  // of a message: the key was down already
 };
 
 // An IOStdReq whose data is an InputEvent. It moves the pointer (IECLASS_NEWPOINTERPOS) or presses a key

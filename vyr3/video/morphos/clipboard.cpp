@@ -1,6 +1,5 @@
 // The system's clipboard: texts as a form with two chunks, one in the system's character set and one in UTF-8. The
 // video thread.
-#include <proto/clipboard.h>
 #include <proto/iffparse.h>
 
 #include <cstring>
@@ -46,6 +45,7 @@ class ClipWriter {
     request_->command = CMD_UPDATE;
     return !DoIO(request_) && !failed_;
   }
+  int32_t number() const { return request_->clip_id; }  // of the clip, once it has ended
 
  private:
   MsgPort *port_;
@@ -53,7 +53,7 @@ class ClipWriter {
   bool open_ = false, failed_ = false;
 };
 
-bool MOS_SetClipboardText(VYR_VideoDevice *, const char *text) {
+bool MOS_SetClipboardText(VYR_VideoDevice *device, const char *text) {
   ClipWriter writer;
   if (!writer.open()) return false;
   OwnedMemory<char> system_text(MOS_ConvertFromUTF8(text, kUTF8, kSystemSet));
@@ -66,7 +66,9 @@ bool MOS_SetClipboardText(VYR_VideoDevice *, const char *text) {
   writer.Write(head, sizeof head);
   writer.WriteChunk("CHRS", system_text.Get(), system_size);
   writer.WriteChunk("UTF8", text, size);
-  return writer.End();
+  const bool written = writer.End();
+  DriverData(device)->clip_watch.known = writer.number();
+  return written;
 }
 
 // The current chunk, with a zero behind. Null without memory, or when it can't be read.
@@ -120,4 +122,50 @@ char *MOS_GetClipboardText(VYR_VideoDevice *) {
 bool MOS_HasClipboardText(VYR_VideoDevice *device) {
   OwnedMemory<char> text(MOS_GetClipboardText(device));
   return text && text[0];
+}
+
+// What other programs copy.
+
+static void NoteClip(ClipHook *hook, int32_t clip_id) {
+  auto *watch = static_cast<ClipWatch *>(hook);
+  watch->newest = clip_id;
+  Signal(watch->task, watch->signals);
+}
+
+static void SetHook(ClipWatch *watch, bool on) {
+  watch->request->command = CBD_CHANGEHOOK;
+  watch->request->data = static_cast<ClipHook *>(watch);
+  watch->request->length = on;
+  DoIO(watch->request);
+}
+
+void MOS_WatchClipboard(MOS_VideoData *driver) {
+  ClipWatch &watch = driver->clip_watch;
+  watch.changed = NoteClip;
+  watch.task = driver->owner_task;
+  watch.signals = driver->wakeup_signal < 0 ? 0 : 1u << driver->wakeup_signal;
+  watch.request = static_cast<IOClipReq *>(CreateIORequest(driver->input_port, sizeof(IOClipReq)));
+  if (!watch.request) return;
+  if (!OpenDevice("clipboard.device", 0, watch.request, 0)) return SetHook(&watch, true);
+  DeleteIORequest(watch.request);
+  watch.request = nullptr;
+}
+
+void MOS_LeaveClipboard(MOS_VideoData *driver) {
+  ClipWatch &watch = driver->clip_watch;
+  if (!watch.request) return;
+  SetHook(&watch, false);
+  CloseDevice(watch.request);
+  DeleteIORequest(watch.request);
+  watch.request = nullptr;
+}
+
+void MOS_ReportClipboard(VYR_VideoDevice *device) {
+  ClipWatch &watch = DriverData(device)->clip_watch;
+  const int32_t newest = watch.newest;
+  if (!watch.request || newest == watch.known) return;
+  watch.known = newest;
+  static const char *types[] = {"text/plain;charset=utf-8", nullptr};
+  const bool has_text = MOS_HasClipboardText(device);
+  VYR_SendClipboardUpdate(false, has_text ? types : types + 1, has_text);
 }

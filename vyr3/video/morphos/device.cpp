@@ -86,6 +86,7 @@ static void FreePort(MsgPort *port) {
 
 static void FreeDriverData(MOS_VideoData *data) {
   DeleteCxObjAll(data->broker);
+  MOS_LeaveClipboard(data);
   if (data->input_request) CloseDevice(data->input_request);
   DeleteIORequest(data->input_request);
   DeleteMsgPort(data->input_port);
@@ -238,6 +239,7 @@ static bool BuildDriver(VYR_VideoDevice *device) {
     device->wait_event_timeout = MOS_WaitEventTimeout;
     device->send_wakeup_event = MOS_SendWakeupEvent;
   }
+  MOS_WatchClipboard(data);
   SetSignal(0, kBreakSignals);
   return true;
 }

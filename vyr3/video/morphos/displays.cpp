@@ -298,6 +298,10 @@ bool MOS_GetDisplayBounds(VYR_VideoDevice *device, VYR_VideoDisplay *display, VY
   const VYR_DisplayMode *mode = display->current_mode ? display->current_mode : &display->desktop_mode;
   const MOS_DisplayData *data = DriverData(display);
   *rect = {data ? data->x : 0, 0, mode->w, mode->h};
+  // The desktop's screen may have less room than its monitor.
+  Screen *screen = DriverData(device)->public_screen;
+  if (data && screen && mode == &display->desktop_mode && data->monitor == MonitorOf(screen))
+    rect->w = screen->Width, rect->h = screen->Height;
   return true;
 }
 

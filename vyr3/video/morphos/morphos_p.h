@@ -3,6 +3,7 @@
 // after sending one, look whether the window is still there.
 #pragma once
 #include <climits>
+#include <proto/clipboard.h>
 #include <proto/commodities.h>
 #include <proto/exec.h>
 #include <proto/input.h>
@@ -48,6 +49,15 @@ struct HeldButton {
   const Window *window;  // that got the press and will get the release; null: it has gone meanwhile
 };
 
+// Learns on any thread that there is a new clip, and wakes the video thread for it.
+struct ClipWatch : ClipHook {
+  IOClipReq *request;  // null: nothing is heard
+  Task *task;
+  uint32_t signals;
+  std::atomic<int32_t> newest;
+  int32_t known;  // our own, or the last that was reported
+};
+
 // VYR_VideoDevice::driver_data
 struct MOS_VideoData {
   char *app_name = nullptr;
@@ -61,7 +71,7 @@ struct MOS_VideoData {
   bool custom_screen_3d = false;
   VYR_Cursor *shown_cursor = nullptr;  // null: hidden
   PointerTracker tracker = {};
-  float mouse_x = 0, mouse_y = 0;       // on the screen
+  float mouse_x = 0, mouse_y = 0;       // on the desktop
   HeldButton buttons[5] = {};           // by number
   VYR_WindowID deactivated_window = 0;  // that had the keyboard, until all messages of the pump are read
   int screensaver_suspend_count = 0;
@@ -71,6 +81,7 @@ struct MOS_VideoData {
   NewBroker new_broker;
   MsgPort *input_port = nullptr;
   IOStdReq *input_request = nullptr;
+  ClipWatch clip_watch = {};
   bool break_seen = false;     // by the last pump
   bool app_hidden = false;     // the Workbench screen is closed, and so is everything of ours
   bool app_switching = false;  // on the way there or back
@@ -158,6 +169,9 @@ uintptr_t MOS_GetAttr(const Object *object, uint32_t attribute);  // 0 for an un
 bool MOS_SetClipboardText(VYR_VideoDevice *device, const char *text);
 char *MOS_GetClipboardText(VYR_VideoDevice *device);  // "" when there is none
 bool MOS_HasClipboardText(VYR_VideoDevice *device);
+void MOS_WatchClipboard(MOS_VideoData *driver);
+void MOS_LeaveClipboard(MOS_VideoData *driver);
+void MOS_ReportClipboard(VYR_VideoDevice *device);  // when another program has copied something
 
 // device.cpp
 bool MOS_InitPort(MsgPort *port);  // false when no signal is free

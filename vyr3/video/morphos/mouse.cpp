@@ -117,7 +117,17 @@ bool MOS_MovePointer(MOS_VideoData *driver, Screen *screen, float x, float y) {
   return true;
 }
 
-static bool MOS_WarpMouseGlobal(float x, float y) { return MOS_MovePointer(FindDriver(), nullptr, x, y); }
+// The place counts from the desktop's corner, as those of windows do.
+static bool MOS_WarpMouseGlobal(float x, float y) {
+  const VYR_Point place = {SaturateToInt<int>(x), SaturateToInt<int>(y)};
+  const MOS_DisplayData *display = DriverData(VYR_GetVideoDisplay(VYR_GetDisplayForPoint(&place)));
+  if (!display) return MOS_MovePointer(FindDriver(), nullptr, x, y);
+  const bool is_public = !display->custom_screen && *display->pubscreen_name;
+  Screen *locked = is_public ? LockPubScreen(display->pubscreen_name) : nullptr;
+  const bool moved = MOS_MovePointer(FindDriver(), locked ? locked : display->custom_screen, x - float(display->x), y);
+  if (locked) UnlockPubScreen(nullptr, locked);
+  return moved;
+}
 
 static bool MOS_WarpMouse(VYR_Window *window, float x, float y) {
   const Window *win = SystemWindow(window);

@@ -1,6 +1,7 @@
 // What the system reports becomes events; and the wait for it. The thread that started video, but for
 // MOS_SendWakeupEvent.
 #include <proto/locale.h>
+#include <vyr3/keyboard.h>
 #include <vyr3/text_input.h>
 
 #include <algorithm>
@@ -44,7 +45,10 @@ static void HandleButton(MOS_VideoData *driver, VYR_Window *window, const IntuiM
 
 static void HandleMotion(MOS_VideoData *driver, VYR_Window *window, const IntuiMessage *message) {
   MOS_WindowData *data = DriverData(window);
-  driver->mouse_x = data->win->screen->MouseX;
+  VYR_Rect bounds = {};
+  if (const VYR_DisplayID display = MOS_GetDisplayForWindow(VYR_GetVideoDevice(), window))
+    VYR_GetDisplayBounds(display, &bounds);
+  driver->mouse_x = float(bounds.x + data->win->screen->MouseX);
   driver->mouse_y = data->win->screen->MouseY;
   if (!VYR_MouseRelativeModeEnabled()) return SendPosition(window, message);
   if (!data->skip_relative_motion)
@@ -72,9 +76,12 @@ static void HandleKey(MOS_VideoData *driver, VYR_Window *window, const IntuiMess
   if (down && raw >= kFirstWheel && raw <= kLastWheel) return HandleWheel(window, raw);
   if (raw == kFourthButton) return SendButton(driver, window, 4, down);
   if (raw > kLastKey) return;
+  const uint8_t scancode = kRawKeyScancodes[raw];
+  // It counts as released since its window opened anew: that is no new press.
+  if (message->Qualifier & IEQUALIFIER_REPEAT && scancode && !VYR_GetKeyboardState(nullptr)[scancode]) return;
   // The qualifiers know already what caps lock did.
   const auto send = raw == kCapsLock ? VYR_SendKeyboardKeyIgnoreModifiers : VYR_SendKeyboardKey;
-  send(0, 0, raw, kRawKeyScancodes[raw], down);
+  send(0, 0, raw, scancode, down);
   if (!down || !character || ref.Gone() || !VYR_TextInputActive(window)) return;
   char text[5] = {};
   if (UTF8_Encode(character, text) > 0) VYR_SendKeyboardText(text);
@@ -182,6 +189,7 @@ static void PumpAll(VYR_VideoDevice *device) {
   if (driver->workbench_client) MOS_HandleScreenNotify(device);
   MOS_HandleBrokerMessages(device);
   MOS_CheckWBEvents(device);
+  MOS_ReportClipboard(device);
   HandleBreak(driver, signals & kBreakSignals);
 }
 

@@ -177,10 +177,12 @@ bool MOS_CreateSystemWindow(VYR_VideoDevice *device, VYR_Window *window) {
 }
 
 void MOS_SetWindowLimits(VYR_Window *window, Window *win) {
-  constexpr int kSmallest = 32;
+  static constexpr int kSmallest = 32, kLargest = INT16_MAX;
   int border_w = win->BorderLeft + win->BorderRight, border_h = win->BorderTop + win->BorderBottom;
-  if (!WindowLimits(win, std::max(window->min_w, kSmallest) + border_w, std::max(window->min_h, kSmallest) + border_h,
-                    window->max_w ? window->max_w + border_w : -1, window->max_h ? window->max_h + border_h : -1))
+  auto least = [](int inner, int border) { return std::clamp(inner, kSmallest, kLargest) + border; };
+  auto most = [](int inner, int border) { return inner ? std::min(inner, kLargest) + border : -1; };
+  if (!WindowLimits(win, least(window->min_w, border_w), least(window->min_h, border_h), most(window->max_w, border_w),
+                    most(window->max_h, border_h)))
     MOS_TRACE("Setting window limits failed");
 }
 
