@@ -68,7 +68,8 @@ bool TTF_AddFallbackFont(TTF_Font *font, TTF_Font *fallback);
 void TTF_RemoveFallbackFont(TTF_Font *font, TTF_Font *fallback);
 void TTF_ClearFallbackFonts(TTF_Font *font);
 
-/* In points. In fonts made of pixels it picks one of their sizes instead: 1 is the second, and so on to the last. */
+/* In points. In fonts made of pixels it picks one of their sizes instead: 1 is the second, and so on to the last.
+   Larger numbers are the last one's, too, but points if the pixels are in colour, as in emoji: these are scaled. */
 bool TTF_SetFontSize(TTF_Font *font, float ptsize);
 bool TTF_SetFontSizeDPI(TTF_Font *font, float ptsize, int hdpi, int vdpi);
 float TTF_GetFontSize(TTF_Font *font);

@@ -106,6 +106,12 @@ static void DrawThinCoverage(const uint8_t *from, uint8_t *to, int width, VYR_Co
   for (int x = 0; x < width; ++x) pixels[x] |= uint32_t(Divide255(from[x] * color.a)) << 24;
 }
 
+// The nearest edge counts.
+static void DrawDistances(const uint8_t *from, uint8_t *to, int width, VYR_Color color) {
+  auto *pixels = reinterpret_cast<uint32_t *>(to);
+  for (int x = 0; x < width; ++x) pixels[x] = std::max(pixels[x], WordOf(color, Divide255(from[x] * color.a)));
+}
+
 // What the glyph doesn't cover stays.
 static void DrawColors(const uint8_t *from, uint8_t *to, int width, VYR_Color color) {
   auto *source = reinterpret_cast<const uint32_t *>(from);
@@ -135,6 +141,7 @@ static void DrawLCD(const uint8_t *from, uint8_t *to, int width, VYR_Color color
 static RowFunction RowFunctionFor(const Page &page, const TTF_GlyphImage &image) {
   if (page.mode == Mode::kLCD) return DrawLCD;
   if (page.mode != Mode::kBlended) return DrawBytes;
+  if (image.distances) return DrawDistances;
   return image.color ? DrawColors : page.color.a == 255 ? DrawCoverage : DrawThinCoverage;
 }
 
@@ -210,6 +217,7 @@ static VYR_Surface *Render(Mode mode, TTF_Font *font, const char *text, size_t l
   TextExtent extent;
   if (!TTF_GetTextExtent(run, Margin::kKept, &extent)) return nullptr;
   if (!extent.width) return VYR_SetError("Text has zero width"), nullptr;
+  if (!MayBeSoLarge(font, run.length, extent.width, extent.height)) return VYR_SetError("Text too large"), nullptr;
   Page page = CreatePage(mode, extent.width, extent.height, colors);
   return page.surface ? Finish(page, DrawLine(page, font, extent, 0, 0)) : nullptr;
 }
@@ -233,6 +241,8 @@ static VYR_Surface *TTF_RenderWrappedText(Mode mode, TTF_Font *font, const char 
   WrappedText wrapped;
   if (!MakeRun(font, text, length, &run) || !CheckMode(font, mode)) return nullptr;
   if (!TTF_WrapText(run, {0, wrap_width, true, Margin::kKept}, &wrapped)) return nullptr;
+  const int width = wrap_width ? std::min(wrapped.width, 8 * font->em) : wrapped.width;  // more isn't the font's fault
+  if (!MayBeSoLarge(font, run.length, width, wrapped.height)) return VYR_SetError("Text too large"), nullptr;
   if (!colors.foreground.a) colors.foreground.a = 255;
   Page page = CreatePage(mode, wrapped.width, wrapped.height, colors);
   return page.surface ? Finish(page, DrawLines(page, run, wrapped)) : nullptr;

@@ -212,11 +212,17 @@ static bool AddQuad(AtlasEngine *engine, AtlasText *made, const TTF_TextDrawOp &
   return true;
 }
 
-// Glyphs before fills, and each page and type together; apart from that in the text's order.
-static bool ComesBefore(const AtlasQuad &a, const AtlasQuad &b) {
-  if (!a.glyph || !b.glyph) return a.glyph || (!b.glyph && a.order < b.order);
-  if (a.glyph->page != b.glyph->page) return std::less<>()(a.glyph->page, b.glyph->page);
-  return a.glyph->type != b.glyph->type ? a.glyph->type < b.glyph->type : a.order < b.order;
+// Glyphs come before fills; apart from that the text's order stays, since coloured glyphs hide what they cover. Without
+// them it makes no difference, and glyphs of the same page can stay together.
+static void Sort(AtlasQuad *quads, AtlasQuad *end) {
+  auto colored = [](const AtlasQuad &quad) { return quad.glyph && quad.glyph->type == TTF_IMAGE_COLOR; };
+  const bool by_page = std::none_of(quads, end, colored);
+  auto comes_before = [=](const AtlasQuad &a, const AtlasQuad &b) {
+    if (!a.glyph != !b.glyph) return a.glyph != nullptr;
+    if (by_page && a.glyph && a.glyph->page != b.glyph->page) return std::less<>()(a.glyph->page, b.glyph->page);
+    return a.order < b.order;
+  };
+  if (!std::is_sorted(quads, end, comes_before)) std::sort(quads, end, comes_before);
 }
 
 bool CreateAtlasText(void *userdata, TTF_Text *text) {
@@ -230,8 +236,7 @@ bool CreateAtlasText(void *userdata, TTF_Text *text) {
   for (int i = 0; i < state.num_ops; ++i) {
     if (!AddQuad(engine, made, state.ops[i])) return FreeText(engine, made), false;
   }
-  AtlasQuad *end = made->quads + made->count;
-  if (!std::is_sorted(made->quads, end, ComesBefore)) std::sort(made->quads, end, ComesBefore);
+  Sort(made->quads, made->quads + made->count);
   if (made->next) made->next->previous = made;
   engine->texts = made;
   text->internal->engine_text = made;

@@ -34,7 +34,7 @@ class LineExtent {
   LineExtent(const TTF_Font *font, const TTF_GlyphPositions &positions, Margin margin)
       : positions_(positions),
         outline_(font->outline),
-        cut_(font->sdf && margin == Margin::kCut ? kDistanceMargin : 0),
+        margin_(MarginOf(font, margin)),
         backward_(!positions.glyphs.Empty() && positions.glyphs[0].cluster != 0),
         pen_(backward_ ? positions.x_advance : 0),
         left_((pen_ + 63) >> 6),
@@ -49,11 +49,12 @@ class LineExtent {
     ++added_;
     latest_ = &glyph;
     pen_ += backward_ ? -int64_t(glyph.x_advance) : glyph.x_advance;
-    int64_t x = int64_t(glyph.x >> 6) + glyph.box.left + cut_, y = int64_t(glyph.y >> 6) - glyph.box.top + cut_;
+    const int64_t x = int64_t(glyph.x >> 6) + glyph.box.left, y = int64_t(glyph.y >> 6) - glyph.box.top;
+    const int wider = 2 * (margin_ - MarginOf(glyph.font, Margin::kKept));  // than its box
     left_ = std::min(left_, x);
-    right_ = std::max(right_, x + glyph.box.width - 2 * cut_);
+    right_ = std::max(right_, x + glyph.box.width + wider);
     top_ = std::min(top_, y);
-    bottom_ = std::max(bottom_, y + glyph.box.rows - 2 * cut_);
+    bottom_ = std::max(bottom_, y + glyph.box.rows + wider);
     return true;
   }
   const TTF_GlyphPosition &Latest() const { return *latest_; }
@@ -69,7 +70,7 @@ class LineExtent {
   const TTF_GlyphPositions &positions_;
   const TTF_GlyphPosition *latest_ = nullptr;
   size_t added_ = 0;
-  int outline_, cut_;
+  int outline_, margin_;
   bool backward_;  // the text runs from right to left
   int64_t pen_;    // 26.6
   int64_t left_, right_ = 0, top_, bottom_;

@@ -8,6 +8,7 @@
 #include <cmath>
 #include <new>
 
+#include "base/bytes.h"
 #include "base/errors.h"
 #include "base/numbers.h"
 #include "glyph.h"
@@ -73,6 +74,26 @@ static int WeightOf(FT_Face face) {
   return face->style_flags & FT_STYLE_FLAG_BOLD ? 700 : 400;
 }
 
+// Whether all documents lie inside the table of them: FreeType doesn't ask, and reads whatever the entries point to.
+static bool HasWholeDocuments(FT_Face face) {
+  uint8_t bytes[12];
+  auto read = [&](FT_ULong place, FT_ULong size) {
+    return !FT_Load_Sfnt_Table(face, FT_MAKE_TAG('S', 'V', 'G', ' '), FT_Long(place), bytes, &size);
+  };
+  FT_ULong size = 0;
+  if (FT_Load_Sfnt_Table(face, FT_MAKE_TAG('S', 'V', 'G', ' '), 0, nullptr, &size) || !read(0, 10)) return false;
+  const uint32_t list = ReadU32BE(bytes + 2);
+  if (list > size || size - list < 2 || !read(list, 2)) return false;
+  const uint32_t room = uint32_t(size - list), count = ReadU16BE(bytes);
+  if (count > (room - 2) / 12) return false;
+  for (uint32_t i = 0; i < count; ++i) {
+    if (!read(list + 2 + 12 * i, 12)) return false;
+    const uint32_t start = ReadU32BE(bytes + 4), length = ReadU32BE(bytes + 8);
+    if (start > room || length > room - start || length < 4) return false;  // it looks at both ends of each
+  }
+  return true;
+}
+
 static bool OpenFace(TTF_Font *font, int index) {
   FT_Error error = FT_Init_FreeType(&font->freetype);
   if (error) return TTF_SetFreeTypeError("Couldn't init FreeType engine", error);
@@ -84,7 +105,8 @@ static bool OpenFace(TTF_Font *font, int index) {
   if (error) return TTF_SetFreeTypeError("Couldn't load font file", error);
   font->face_index = std::max(index, 0);
   const SVG_RendererHooks *hooks = FT_HAS_SVG(font->face) ? GetSVGGlyphHooks() : nullptr;
-  if (hooks) FT_Property_Set(font->freetype, "ot-svg", "svg-hooks", hooks);
+  font->documents = hooks && HasWholeDocuments(font->face);
+  if (font->documents) FT_Property_Set(font->freetype, "ot-svg", "svg-hooks", hooks);
   ChooseCharacters(font->face);
   font->shaper = hb_ft_font_create(font->face, nullptr);
   if (!font->shaper || font->shaper == hb_font_get_empty()) return VYR_SetError("Cannot create harfbuzz font");
@@ -213,9 +235,9 @@ void TTF_UpdateFontMetrics(TTF_Font *font) {
     font->line_thickness = std::max(Floor(scaled(face->underline_thickness)), 1);
     underline = Floor(scaled(face->underline_position));
   } else {
-    font->ascent = Ceil(size.ascender);
-    font->descent = Ceil(size.descender);
-    font->height = font->line_skip = Ceil(size.height);
+    font->ascent = Ceil(Scaled(font, int(size.ascender)));
+    font->descent = Ceil(Scaled(font, int(size.descender)));
+    font->height = font->line_skip = Ceil(Scaled(font, int(size.height)));
     font->line_thickness = 1;
     underline = font->descent / 2;
   }
@@ -227,18 +249,43 @@ void TTF_UpdateFontMetrics(TTF_Font *font) {
   if (font->style & TTF_STYLE_STRIKETHROUGH) {
     font->height = std::max(font->height, font->strikethrough_top + font->line_thickness);
   }
-  font->overhang = size.y_ppem / 10;
+  font->em = Scaled(font, size.y_ppem);
+  font->overhang = font->em / 10;
 }
 
-static bool SelectSize(FT_Face face, float size, int hdpi, int vdpi) {
-  if (FT_IS_SCALABLE(face)) {
-    auto wanted = SaturateToInt<int32_t>(std::floor(size * 64 + 0.5f));
-    FT_Error error = FT_Set_Char_Size(face, 0, wanted, FT_UInt(hdpi), FT_UInt(vdpi));
-    return !error || TTF_SetFreeTypeError("Couldn't set font size", error);
+// The smallest one that is large enough, or else the largest.
+static int FindPictures(FT_Face face, double height) {
+  int best = 0;
+  for (int i = 1; i < face->num_fixed_sizes; ++i) {
+    const FT_Pos known = face->available_sizes[best].y_ppem, other = face->available_sizes[i].y_ppem;
+    if (known < height ? other > known : other >= height && other < known) best = i;
   }
+  return best;
+}
+
+// Fonts of pictures have a few sizes, which are known by their numbers. Pictures in colour are scaled to any other.
+static bool SelectPictures(TTF_Font *font, float size, int vdpi) {
+  FT_Face face = font->face;
   if (face->num_fixed_sizes <= 0) return VYR_SetError("Couldn't select size : no num_fixed_sizes");
-  FT_Error error = FT_Select_Size(face, std::min(SaturateToInt<int>(size), face->num_fixed_sizes - 1));
-  return !error || TTF_SetFreeTypeError("Couldn't select size", error);
+  int index = std::min(SaturateToInt<int>(size), face->num_fixed_sizes - 1);
+  double scale = 1;
+  if (FT_HAS_COLOR(face) && size >= float(face->num_fixed_sizes)) {
+    const double height = double(size) * vdpi / 72 * 64;
+    if (height > 0x7FFF * 64) return TTF_SetFreeTypeError("Couldn't select size", FT_Err_Invalid_Pixel_Size);
+    index = FindPictures(face, height);
+    scale = height / double(std::max<FT_Pos>(face->available_sizes[index].y_ppem, 64));
+  }
+  FT_Error error = FT_Select_Size(face, index);
+  if (error) return TTF_SetFreeTypeError("Couldn't select size", error);
+  font->scale = scale;
+  return true;
+}
+
+static bool SelectSize(TTF_Font *font, float size, int hdpi, int vdpi) {
+  if (!FT_IS_SCALABLE(font->face)) return SelectPictures(font, size, vdpi);
+  auto wanted = SaturateToInt<int32_t>(std::floor(size * 64 + 0.5f));
+  FT_Error error = FT_Set_Char_Size(font->face, 0, wanted, FT_UInt(hdpi), FT_UInt(vdpi));
+  return !error || TTF_SetFreeTypeError("Couldn't set font size", error);
 }
 
 bool TTF_SetFontSize(TTF_Font *font, float ptsize) { return TTF_SetFontSizeDPI(font, ptsize, 0, 0); }
@@ -250,7 +297,7 @@ bool TTF_SetFontSizeDPI(TTF_Font *font, float ptsize, int hdpi, int vdpi) {
   if (hdpi < 1) hdpi = vdpi < 1 ? font->hdpi : vdpi;
   if (vdpi < 1) vdpi = given ? hdpi : font->vdpi;
   if (font->size == ptsize && font->hdpi == hdpi && font->vdpi == vdpi) return true;
-  if (!SelectSize(font->face, ptsize, hdpi, vdpi)) return false;
+  if (!SelectSize(font, ptsize, hdpi, vdpi)) return false;
   font->size = ptsize;
   font->hdpi = hdpi;
   font->vdpi = vdpi;

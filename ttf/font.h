@@ -33,15 +33,18 @@ struct TTF_Font {
   FT_Library freetype = nullptr;  // its own, so that no font waits for another
   FT_Face face = nullptr;
   int face_index = 0;
+  bool documents = false;        // holds glyphs as SVG, and they can be drawn; otherwise outlines take their place
   FT_Stroker stroker = nullptr;  // while there is an outline
   hb_font_t *shaper = nullptr;
   VYR_PropertiesID properties = 0;  // until somebody asks
 
-  float size = 0;  // in points
+  float size = 0;    // in points
+  double scale = 1;  // of pictures in colour, which come in a few sizes
   int hdpi = 0, vdpi = 0;
   int height = 0, ascent = 0, descent = 0, line_skip = 0;  // in pixels, as all that follow
   int underline_top = 0, strikethrough_top = 0;            // from the top of a line
   int line_thickness = 0;                                  // of both
+  int em = 0;                                              // the size
   int overhang = 0;                                        // what bold glyphs are wider than those of the face
   int outline = 0;
 

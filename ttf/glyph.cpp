@@ -1,7 +1,6 @@
 #include "glyph.h"
 
 #include <algorithm>
-#include <climits>
 #include <cstring>
 #include <new>
 
@@ -9,6 +8,11 @@
 #include "base/numbers.h"
 #include "base/surface.h"
 #include "links.h"
+
+bool MayBeSoLarge(const TTF_Font *font, int length, int width, int height) {
+  const double em = font->em + 2 * font->outline, most = std::max(0x1p22, 512 * em * em * length);
+  return double(width) * height <= most;
+}
 
 constexpr int kSlant = 13930;  // what a pixel further up moves to the right, in italics; 16.16
 
@@ -33,10 +37,8 @@ static TTF_CachedGlyph *GlyphRecord(TTF_Font *font, uint32_t index) {
   return nullptr;
 }
 
-// SVG documents only where something draws them; the font's outlines take their place.
 static bool WantsColor(const TTF_Font *font, Look look) {
-  if (FT_HAS_SVG(font->face)) return GetSVGGlyphHooks() != nullptr;
-  return look == Look::kColor;
+  return FT_HAS_SVG(font->face) ? font->documents : look == Look::kColor;
 }
 
 static bool LoadSlot(TTF_Font *font, uint32_t index, Look look) {
@@ -44,24 +46,52 @@ static bool LoadSlot(TTF_Font *font, uint32_t index, Look look) {
   return !error || TTF_SetFreeTypeError("FT_Load_Glyph() failed", error);
 }
 
-// From the slot, without the outline that the font may add.
+// The place of the slot's picture, in the font's size.
+static GlyphBox PictureBox(const TTF_Font *font) {
+  const FT_GlyphSlot slot = font->face->glyph;
+  auto size = [=](unsigned pixels) { return pixels ? std::max(Scaled(font, int(pixels)), 1) : 0; };
+  return {Scaled(font, slot->bitmap_left), Scaled(font, slot->bitmap_top), size(slot->bitmap.width),
+          size(slot->bitmap.rows)};
+}
+
+// The left edge of a slanted outline, if it is further to the left: what is below the baseline moves there.
+static int SlantedLeft(const FT_Outline &outline, int upright) {
+  FT_Pos left = FT_Pos(upright) * 64;
+  for (int i = 0; i < outline.n_points; ++i) {
+    left = std::min(left, outline.points[i].x + FT_MulFix(outline.points[i].y, kSlant));
+  }
+  return Floor(left);
+}
+
+// From the slot, without the outline that the font may add. Smooth pictures fill all pixels that an outline touches,
+// whatever FreeType expects with the font's hinting.
 static void Measure(const TTF_Font *font, TTF_CachedGlyph *glyph) {
   const FT_GlyphSlot slot = font->face->glyph;
   const FT_Glyph_Metrics &metrics = slot->metrics;
-  GlyphBox box = {slot->bitmap_left, slot->bitmap_top, int(slot->bitmap.width), int(slot->bitmap.rows)};
+  GlyphBox box = PictureBox(font);
+  if (slot->format == FT_GLYPH_FORMAT_OUTLINE) {
+    FT_BBox reach;
+    FT_Outline_Get_CBox(&slot->outline, &reach);
+    box.left = Floor(reach.xMin);
+    box.top = Ceil(reach.yMax);
+    box.width = Ceil(reach.xMax) - box.left;
+    box.rows = box.top - Floor(reach.yMin);
+  }
   if (!box.left && !box.top && !box.width && !box.rows) {
     box.left = Floor(metrics.horiBearingX);
     box.top = Floor(metrics.horiBearingY);
     box.width = Ceil(metrics.horiBearingX + metrics.width) - box.left;
     box.rows = Ceil(metrics.height);
   }
-  glyph->advance = int(slot->advance.x);
+  glyph->advance = Scaled(font, int(slot->advance.x));
   if (font->style & TTF_STYLE_BOLD) {
     box.width += font->overhang;
     glyph->advance += font->overhang * 64;
   }
   if (font->style & TTF_STYLE_ITALIC && slot->format == FT_GLYPH_FORMAT_OUTLINE) {
-    box.width += int(int64_t(font->height) * kSlant >> 16);
+    const int left = SlantedLeft(slot->outline, box.left);
+    box.width += int(int64_t(font->height) * kSlant >> 16) + box.left - left;
+    box.left = left;
   }
   if (font->subpixel) ++box.width;
   if (font->sdf) {
@@ -80,126 +110,47 @@ TTF_CachedGlyph *MeasureGlyph(TTF_Font *font, uint32_t index) {
   return glyph;
 }
 
-// Pixels
-
-static uint32_t WordOfPremultiplied(const uint8_t *bgra) {
-  uint32_t alpha = bgra[3];
-  auto part = [&](int i) { return alpha ? std::min(255u, (bgra[i] * 255 + alpha / 2) / alpha) : 0; };
-  return alpha << 24 | part(2) << 16 | part(1) << 8 | part(0);
-}
-
-static int DarknessOf(const uint8_t *bgra) {
-  return bgra[3] ? 255 - (bgra[0] * 18 / 255 + bgra[1] * 182 / 255 + bgra[2] * 54 / 255) : 0;
-}
-
-// Coverage of a pixel in any of FreeType's formats.
-static int CoverageOf(const uint8_t *row, int x, int mode) {
-  switch (mode) {
-    case FT_PIXEL_MODE_MONO:
-      return row[x / 8] >> (7 - x % 8) & 1 ? 255 : 0;
-    case FT_PIXEL_MODE_GRAY2:
-      return row[x / 4] >> (7 - x % 4 * 2) & 1 ? 169 : 0;
-    case FT_PIXEL_MODE_GRAY4: {
-      int level = row[x / 2] >> (x % 2 ? 0 : 4) & 15;
-      return level ? level * 256 / 15 - 1 : 0;
-    }
-    case FT_PIXEL_MODE_BGRA:
-      return DarknessOf(row + x * 4);
-    case FT_PIXEL_MODE_LCD:
-      return row[x * 3 + 1];
-    default:
-      return row[x];
-  }
-}
-
-static void ConvertRow(const uint8_t *row, int mode, Look look, int width, uint8_t *to) {
-  auto *words = reinterpret_cast<uint32_t *>(to);
-  if (look == Look::kColor && mode == FT_PIXEL_MODE_BGRA) {
-    for (int x = 0; x < width; ++x) words[x] = WordOfPremultiplied(row + x * 4);
-  } else if (look == Look::kLCD && mode == FT_PIXEL_MODE_LCD) {
-    for (int x = 0; x < width; ++x) words[x] = uint32_t(row[x * 3] << 16 | row[x * 3 + 1] << 8 | row[x * 3 + 2]);
-  } else if (look == Look::kLCD) {
-    for (int x = 0; x < width; ++x) words[x] = uint32_t(CoverageOf(row, x, mode)) * 0x010101;
-  } else if (look == Look::kMono) {
-    for (int x = 0; x < width; ++x) to[x] = CoverageOf(row, x, mode) >= 128;
-  } else if (mode == FT_PIXEL_MODE_GRAY) {
-    memcpy(to, row, size_t(width));
-  } else {
-    for (int x = 0; x < width; ++x) to[x] = uint8_t(CoverageOf(row, x, mode));
-  }
-}
-
-// Each pixel takes in its left neighbour, as often as the glyph gets pixels wider.
-static void Embolden(uint8_t *row, int bytes, int step, int times, Look look, bool distances) {
-  for (int i = 0; i < times; ++i) {
-    for (int x = bytes - 1; x >= step; --x) {
-      int here = row[x], left = row[x - step];
-      row[x] = uint8_t(look == Look::kMono ? here | left
-                       : distances         ? std::max(here, left)
-                                           : std::min(here + left, 255));
-    }
-  }
-}
-
-static bool TakeImage(const TTF_Font *font, const FT_Bitmap &bitmap, Look look, TTF_GlyphImage *image) {
-  bool lcd = bitmap.pixel_mode == FT_PIXEL_MODE_LCD;
-  int source_width = int(bitmap.width) / (lcd ? 3 : 1), extra = font->style & TTF_STYLE_BOLD ? font->overhang : 0;
-  image->color = look == Look::kColor && bitmap.pixel_mode == FT_PIXEL_MODE_BGRA;
-  if (!source_width || !bitmap.rows || !bitmap.buffer) return true;
-  int pixel = image->color || look == Look::kLCD ? 4 : 1, row_size, size;
-  if (bitmap.rows > INT_MAX || source_width > INT_MAX - extra ||
-      !CheckedMultiply(source_width + extra, pixel, &row_size) || !CheckedMultiply(row_size, int(bitmap.rows), &size)) {
-    return VYR_SetError("Glyph too large");
-  }
-  image->pixels.Reset(static_cast<uint8_t *>(VYR_AllocateZeroedMemory(1, size_t(size))));
-  if (!image->pixels) return false;
-  image->width = source_width + extra;
-  image->rows = int(bitmap.rows);
-  for (int y = 0; y < image->rows; ++y) {
-    int place = bitmap.pitch < 0 ? y - image->rows + 1 : y;  // those are stored upwards
-    uint8_t *row = image->pixels.Get() + ptrdiff_t(y) * row_size;
-    ConvertRow(bitmap.buffer + ptrdiff_t(place) * bitmap.pitch, bitmap.pixel_mode, look, source_width, row);
-    if (extra && !image->color) Embolden(row, row_size, pixel, extra, look, image->distances);
-  }
-  return true;
-}
-
 // Images
 
 static FT_Render_Mode ModeOf(const TTF_Font *font, Look look) {
+  if (font->face->glyph->format == FT_GLYPH_FORMAT_SVG) return FT_RENDER_MODE_NORMAL;  // it knows no other
   if (look == Look::kLCD) return FT_RENDER_MODE_LCD;
   if (look == Look::kColor && font->sdf) return FT_RENDER_MODE_SDF;
-  return look == Look::kMono && font->face->glyph->format != FT_GLYPH_FORMAT_SVG ? FT_RENDER_MODE_MONO
-                                                                                 : FT_RENDER_MODE_NORMAL;
+  return look == Look::kMono ? FT_RENDER_MODE_MONO : FT_RENDER_MODE_NORMAL;
 }
 
-// The slot's outline with a line around it.
-static bool DrawOutlined(const TTF_Font *font, FT_Render_Mode mode, Look look, TTF_GlyphImage *image) {
-  FT_Glyph glyph;
-  FT_Error error = FT_Get_Glyph(font->face->glyph, &glyph);
-  if (error) return TTF_SetFreeTypeError("FT_Get_Glyph() failed", error);
-  FT_Glyph_Stroke(&glyph, font->stroker, 1);
-  error = FT_Glyph_To_Bitmap(&glyph, mode, nullptr, 1);
-  auto *drawn = reinterpret_cast<FT_BitmapGlyph>(glyph);
-  if (!error) {
-    image->left = drawn->left;
-    image->top = drawn->top;
-  }
-  bool taken =
-      error ? TTF_SetFreeTypeError("FT_Glyph_To_Bitmap() failed", error) : TakeImage(font, drawn->bitmap, look, image);
-  FT_Done_Glyph(glyph);
-  return taken;
+// Distances are finer when they come from the outline, but wrong where it overlaps itself. Then they come from the
+// drawn picture.
+static FT_Error RenderSlot(FT_GlyphSlot slot, FT_Render_Mode mode) {
+  if (slot->format == FT_GLYPH_FORMAT_BITMAP) return FT_Err_Ok;
+  const bool from_picture = mode == FT_RENDER_MODE_SDF && slot->outline.flags & FT_OUTLINE_OVERLAP;
+  const FT_Error error = from_picture ? FT_Render_Glyph(slot, FT_RENDER_MODE_NORMAL) : FT_Err_Ok;
+  return error ? error : FT_Render_Glyph(slot, mode);
 }
 
 // What FreeType can't draw stays empty, so that one bad glyph doesn't cost the text.
 static bool Draw(const TTF_Font *font, FT_Render_Mode mode, Look look, TTF_GlyphImage *image) {
   FT_GlyphSlot slot = font->face->glyph;
-  FT_Error error = slot->format == FT_GLYPH_FORMAT_BITMAP ? 0 : FT_Render_Glyph(slot, mode);
+  const FT_Error error = RenderSlot(slot, mode);
   if (error == FT_Err_Out_Of_Memory) return TTF_SetFreeTypeError("FT_Render_Glyph() failed", error);
   if (error) return true;
-  image->left = slot->bitmap_left;
-  image->top = slot->bitmap_top;
-  return TakeImage(font, slot->bitmap, look, image);
+  return TakeImage(font, slot->bitmap, PictureBox(font), look, image);
+}
+
+// Draws a line around the slot's outline.
+static bool DrawOutlined(const TTF_Font *font, FT_Render_Mode mode, Look look, TTF_GlyphImage *image) {
+  FT_GlyphSlot slot = font->face->glyph;
+  FT_Glyph glyph;
+  FT_Error error = FT_Get_Glyph(slot, &glyph);
+  if (error) return TTF_SetFreeTypeError("FT_Get_Glyph() failed", error);
+  FT_Glyph_Stroke(&glyph, font->stroker, 1);
+  const FT_Outline own = slot->outline;
+  slot->outline = reinterpret_cast<FT_OutlineGlyph>(glyph)->outline;
+  if (mode == FT_RENDER_MODE_SDF) slot->outline.flags |= FT_OUTLINE_OVERLAP;
+  const bool drawn = Draw(font, mode, look, image);
+  slot->outline = own;
+  FT_Done_Glyph(glyph);
+  return drawn;
 }
 
 static bool TTF_LoadGlyph(TTF_Font *font, TTF_CachedGlyph *glyph, Look look, int shift, TTF_GlyphImage *image) {
@@ -210,6 +161,7 @@ static bool TTF_LoadGlyph(TTF_Font *font, TTF_CachedGlyph *glyph, Look look, int
     return VYR_SetError("LCD mode not possible with bitmap font");
   }
   if (!glyph->measured) Measure(font, glyph);
+  if (!MayBeSoLarge(font, 1, glyph->box.width, glyph->box.rows)) return VYR_SetError("Glyph too large");
   if (outline) FT_Outline_Translate(&slot->outline, shift, 0);
   if (outline && font->style & TTF_STYLE_ITALIC) {
     const FT_Matrix slant = {0x10000, kSlant, 0, 0x10000};
@@ -322,6 +274,6 @@ bool TTF_GetGlyphKerning(TTF_Font *font, uint32_t previous_ch, uint32_t ch, int 
   FT_Error error = FT_Get_Kerning(font->face, FindCharacter(font, previous_ch), FindCharacter(font, ch),
                                   FT_KERNING_DEFAULT, &between);
   if (error) return TTF_SetFreeTypeError("Couldn't get glyph kerning", error);
-  if (kerning) *kerning = Floor(between.x);
+  if (kerning) *kerning = Floor(Scaled(font, int(between.x)));
   return true;
 }

@@ -1,11 +1,23 @@
 // Glyphs of a font: their boxes, and their images as they are needed. One thread a font.
 #pragma once
+#include <cmath>
+
+#include "base/numbers.h"
 #include "base/owner.h"
 #include "font.h"
 
 // Whole pixels of a 26.6 number.
 inline int Floor(FT_Pos position) { return int(position >> 6); }
 inline int Ceil(FT_Pos position) { return int((position + 63) >> 6); }
+
+// Pixels or 64ths of them from the face, in the size of the font.
+inline int Scaled(const TTF_Font *font, int value) {
+  return font->scale == 1 ? value : SaturateToInt<int>(std::round(value * font->scale));
+}
+
+// Damaged fonts can have letters that are hundreds of times as wide and as high as they should be. No sound font comes
+// near to this limit, which grows with its size and with the length of the text in bytes.
+bool MayBeSoLarge(const TTF_Font *font, int length, int width, int height);
 
 enum class Look {
   kMono,      // one byte a pixel: 0 or 1
@@ -21,6 +33,10 @@ struct TTF_GlyphImage {
   bool color = false;                          // words: alpha, red, green, blue
   bool distances = false;                      // from the glyph's edge, which is 128
 };
+
+// Makes an image of a picture in any of FreeType's formats, and bold if the font is. The box is its place in the font's
+// size. False with an error.
+bool TakeImage(const TTF_Font *font, const FT_Bitmap &bitmap, const GlyphBox &box, Look look, TTF_GlyphImage *image);
 
 struct TTF_CachedGlyph {
   uint32_t index;

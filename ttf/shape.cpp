@@ -39,6 +39,13 @@ static void EndClusters(TTF_GlyphPosition *glyphs, size_t count, bool backward, 
   }
 }
 
+static hb_glyph_position_t InSizeOf(const TTF_Font *font, hb_glyph_position_t place) {
+  for (hb_position_t *part : {&place.x_advance, &place.y_advance, &place.x_offset, &place.y_offset}) {
+    *part = Scaled(font, *part);
+  }
+  return place;
+}
+
 // Appends a run as one font sees it.
 static bool ShapeWithFont(const TextRun &run, List<TTF_GlyphPosition> *glyphs) {
   TTF_Font *font = run.font;
@@ -62,7 +69,7 @@ static bool ShapeWithFont(const TextRun &run, List<TTF_GlyphPosition> *glyphs) {
   for (unsigned i = 0; i < count; ++i) {
     const TTF_CachedGlyph *glyph = MeasureGlyph(font, infos[i].codepoint);
     if (!glyph) return VYR_SetError("Couldn't find glyph %u in font", infos[i].codepoint);
-    const hb_glyph_position_t &place = places[i];
+    const hb_glyph_position_t place = InSizeOf(font, places[i]);
     bool mark = !place.x_advance;
     glyphs->Push({.font = font,
                   .index = infos[i].codepoint,

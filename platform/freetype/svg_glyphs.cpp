@@ -135,6 +135,8 @@ FT_Error Render(FT_GlyphSlot slot, FT_Pointer *state) {
   auto *latest = static_cast<Latest *>(*state);
   const Functions &call = Call();
   FT_Bitmap &bitmap = slot->bitmap;
+  slot->format = FT_GLYPH_FORMAT_BITMAP;
+  if (!bitmap.buffer) return FT_Err_Ok;  // nothing to see
   memset(bitmap.buffer, 0, size_t(bitmap.pitch) * bitmap.rows);
   Surface *picture = call.picture(bitmap.buffer, kARGB32, int(bitmap.width), int(bitmap.rows), bitmap.pitch);
   Canvas *canvas = call.canvas(picture);
@@ -146,7 +148,6 @@ FT_Error Render(FT_GlyphSlot slot, FT_Pointer *state) {
     for (size_t i = 0; i < size_t(bitmap.pitch) * bitmap.rows; i += 4)
       std::reverse(bitmap.buffer + i, bitmap.buffer + i + 4);
   }
-  slot->format = FT_GLYPH_FORMAT_BITMAP;
   return FT_Err_Ok;
 }
 }  // namespace

@@ -2,7 +2,7 @@
 #include <gtest/gtest.h>
 #include <vyr3/error.h>
 
-#include "block_font.h"
+#include "picture_font.h"
 
 constexpr VYR_Color kRed = {200, 10, 20, 255}, kPaper = {240, 250, 230, 255};
 
@@ -168,6 +168,117 @@ TEST_F(Drawing, KnowsColouredGlyphs) {
   EXPECT_EQ(image->w, 4);
   EXPECT_EQ(image->h, 7);
   VYR_DestroySurface(image);
+  VYR_Surface *text = TTF_RenderTextLCD(font, "a", 0, kRed, kPaper);  // it was once empty
+  ASSERT_TRUE(text) << VYR_GetError();
+  uint8_t r, g, b, a;
+  VYR_ReadSurfacePixel(text, 3, 4, &r, &g, &b, &a);
+  EXPECT_LT(g, 200);
+  VYR_DestroySurface(text);
+}
+
+// Such fonts have a few sizes, which also have numbers. Emoji once were seven times as high as the text around them.
+TEST_F(Drawing, ScalesColouredPictures) {
+  const PictureFont file({0xFFFF0000, 0x8000FF00});
+  struct Case {
+    float size;
+    int pixels;
+  };
+  for (auto [size, pixels] : {Case{0.5f, 8}, Case{1, 16}, Case{2, 2}, Case{10, 10}, Case{16, 16}, Case{40, 40}}) {
+    TTF_Font *colored = file.Open(size);
+    ASSERT_TRUE(colored) << VYR_GetError();
+    TTF_ImageType type;
+    VYR_Surface *image = TTF_GetGlyphImage(colored, 'b', &type);
+    EXPECT_EQ(type, TTF_IMAGE_COLOR);
+    EXPECT_TRUE(image->w == pixels && image->h == pixels) << size << ": " << image->w << " x " << image->h;
+    for (int at : {0, pixels - 1}) {
+      uint8_t r, g, b, a;
+      VYR_ReadSurfacePixel(image, at, at, &r, &g, &b, &a);
+      EXPECT_TRUE(r == 0 && g == 255 && b == 0 && a == 128) << size;
+    }
+    VYR_DestroySurface(image);
+    int advance, width;
+    EXPECT_TRUE(TTF_GetGlyphMetrics(colored, 'b', nullptr, nullptr, nullptr, nullptr, &advance));
+    EXPECT_TRUE(TTF_GetStringSize(colored, "abababababa", 0, &width, nullptr));
+    EXPECT_EQ(advance, pixels);
+    EXPECT_NEAR(width, 11 * pixels, 1 + pixels / 8) << size;
+    EXPECT_NEAR(TTF_GetFontHeight(colored), pixels * 5 / 4, 1) << size;
+    TTF_CloseFont(colored);
+  }
+}
+
+// With mono hinting, the last column was once missing.
+TEST_F(Drawing, KeepsFaintEdges) {
+  auto ink = [](VYR_Surface *surface) {
+    int sum = 0;
+    for (int y = 0; y < surface->h; ++y) {
+      for (int x = 0; x < surface->w; ++x) {
+        uint8_t r, g, b, a;
+        VYR_ReadSurfacePixel(surface, x, y, &r, &g, &b, &a);
+        sum += a;
+      }
+    }
+    VYR_DestroySurface(surface);
+    return sum;
+  };
+  TTF_SetFontSize(font, 10.7f);
+  for (TTF_HintingFlags hinting : {TTF_HINTING_NONE, TTF_HINTING_MONO, TTF_HINTING_LIGHT}) {
+    TTF_SetFontHinting(font, hinting);
+    TTF_SetFontCharSpacing(font, -5);  // so that nothing is to the right of the letter
+    EXPECT_EQ(ink(TTF_RenderTextBlended(font, "a", 0, kRed)), ink(TTF_GetGlyphImage(font, 'a', nullptr))) << hinting;
+  }
+}
+
+// The line around a thin letter overlaps itself, and distances from it once had holes.
+TEST_F(Drawing, MeasuresDistancesFromOutlines) {
+  TTF_SetFontOutline(font, 3);
+  const Rows plain = RowsOf(TTF_GetGlyphImage(font, 'a', nullptr), {255, 255, 255, 255});
+  TTF_SetFontSDF(font, true);
+  VYR_Surface *distances = TTF_GetGlyphImage(font, 'a', nullptr);
+  ASSERT_TRUE(distances) << VYR_GetError();
+  ASSERT_EQ(distances->h, int(plain.size()) + 16);
+  for (int y = 0; y < distances->h; ++y) {
+    for (int x = 0; x < distances->w; ++x) {
+      const bool inside = x >= 8 && y >= 8 && x < distances->w - 8 && y < distances->h - 8;
+      const char expected = inside ? plain[size_t(y) - 8][size_t(x) - 8] : '.';
+      uint8_t r, g, b, a;
+      VYR_ReadSurfacePixel(distances, x, y, &r, &g, &b, &a);
+      EXPECT_TRUE(expected == '+' || (a >= 128) == (expected == '#')) << x << ", " << y << ": " << int(a);
+    }
+  }
+  VYR_DestroySurface(distances);
+}
+
+// Where letters are near to each other, the nearer one counts. Once there was a mixture of both.
+TEST_F(Drawing, KeepsDistancesOfNeighbours) {
+  TTF_SetFontSDF(font, true);
+  VYR_Surface *letter = TTF_GetGlyphImage(font, 'a', nullptr), *text = TTF_RenderTextBlended(font, "ab", 0, kRed);
+  ASSERT_TRUE(letter && text) << VYR_GetError();
+  for (int x = 8; x < 13; ++x) {  // up to the middle of the gap; in the text the letter is a pixel further to the right
+    uint8_t r, g, b, expected, found;
+    VYR_ReadSurfacePixel(letter, x, 8 + 3, &r, &g, &b, &expected);
+    VYR_ReadSurfacePixel(text, x + 1, 1 + 3, &r, &g, &b, &found);
+    EXPECT_EQ(found, expected) << x;
+  }
+  VYR_DestroySurface(letter);
+  VYR_DestroySurface(text);
+}
+
+// A file with 16 units in a letter's height instead of 1000 once made pictures of gigabytes.
+TEST_F(Drawing, RefusesAbsurdPictures) {
+  std::string bytes = letters.File();
+  const size_t units = bytes.find("\x5F\x0F\x3C\xF5") + 6;
+  bytes[units] = 0, bytes[units + 1] = 16;
+  TTF_Font *damaged = TTF_OpenFontFromStream(VYR_IOFromConstMem(bytes.data(), bytes.size()), true, 400);
+  ASSERT_TRUE(damaged) << VYR_GetError();
+  EXPECT_FALSE(TTF_RenderTextBlended(damaged, "ab", 0, kRed));
+  EXPECT_STREQ(VYR_GetError(), "Text too large");
+  EXPECT_FALSE(TTF_RenderTextShadedWrapped(damaged, "ab", 0, kRed, kPaper, 0));
+  EXPECT_STREQ(VYR_GetError(), "Text too large");
+  EXPECT_FALSE(TTF_GetGlyphImage(damaged, 'a', nullptr));
+  EXPECT_STREQ(VYR_GetError(), "Glyph too large");
+  VYR_Surface *wide = TTF_RenderTextSolidWrapped(font, "a\nb", 0, kRed, 300000);  // as the application wants it
+  EXPECT_TRUE(wide) << VYR_GetError();
+  VYR_DestroySurface(wide);
 }
 
 TEST_F(Drawing, TakesFontsOfPixels) {

@@ -6,7 +6,7 @@
 #include <random>
 
 #include "tests/sweep.h"
-#include "tests/ttf/block_font.h"
+#include "tests/ttf/picture_font.h"
 
 namespace {
 constexpr int kWidth = 120, kHeight = 60;
@@ -78,6 +78,41 @@ TEST_F(Engines, DrawTheSamePicture) {
       }
     }
   }
+}
+
+// Their images have a margin, which once made texts wider, so that aligned lines ended too early.
+TEST_F(Engines, MeasureDistancesAsOtherText) {
+  TTF_SetTextString(text_, "abc\n a", 0);
+  TTF_SetFontWrapAlignment(font_, TTF_HORIZONTAL_ALIGN_RIGHT);
+  int width[2], height[2], x[2];
+  for (bool distances : {false, true}) {
+    TTF_SetFontSDF(font_, distances);
+    TTF_SubString end;
+    EXPECT_TRUE(TTF_GetTextSize(text_, &width[distances], &height[distances]));
+    EXPECT_TRUE(TTF_GetTextSubString(text_, 5, &end));
+    x[distances] = end.rect.x;
+  }
+  EXPECT_EQ(width[0], width[1]);
+  EXPECT_EQ(height[0], height[1]);
+  EXPECT_EQ(x[0], x[1]);
+}
+
+// Coloured glyphs hide what they cover, also where they lie in several textures.
+TEST_F(Engines, StackGlyphsInTheSameOrder) {
+  const PictureFont file({0xFFFF0000, 0xFF00FF00, 0xFF0000FF, 0xFFFFFF00, 0xFF00FFFF});
+  TTF_Font *colored = file.Open(110);  // four of them fill a texture of the surface engine
+  ASSERT_TRUE(colored) << VYR_GetError();
+  TTF_SetFontCharSpacing(colored, -100);
+  TTF_SetTextFont(text_, colored);
+  for (const char *string : {"abcdeabcde", "edcba", "caebdcae"}) {
+    TTF_SetTextString(text_, string, 0);
+    const std::string picture = OnSurface(text_, 0, 0);
+    EXPECT_TRUE(picture == WithRenderer(text_, 0, 0)) << string;
+    TTF_SetTextFont(text_, font_);
+    TTF_SetTextFont(text_, colored);
+  }
+  TTF_SetTextFont(text_, font_);
+  TTF_CloseFont(colored);
 }
 
 // A text object and a surface that a call of TTF_RenderText... makes show the same. With mono hinting, parts of letters

@@ -6,7 +6,7 @@
 #include <random>
 #include <thread>
 
-#include "block_font.h"
+#include "picture_font.h"
 #include "tests/sweep.h"
 
 constexpr VYR_Color kBlack = {0, 0, 0, 255}, kWhite = {255, 255, 255, 255};
@@ -227,20 +227,64 @@ TEST_F(Fonts, WorkInSeveralThreads) {
   EXPECT_EQ(drawn, 80);
 }
 
-TEST_F(Fonts, SurviveDamage) {
-  std::minstd_rand random(1);
-  int opened = 0;
-  for (int round = 0; round < 500; ++round) {
-    std::string bytes = letters.File();
+// FreeType read whatever such a table pointed to, and the program was gone.
+TEST_F(Fonts, DontFollowDamagedTables) {
+  struct Case {
+    const char *name;
+    size_t list, start, length;
+    bool draws;
+  };
+  const std::string document = "<svg xmlns='http://www.w3.org/2000/svg'><rect id='glyph2' width='9' height='9'/></svg>";
+  for (const Case &damaged : {Case{"whole", 10, 14, document.size(), true},
+                              {"start", 10, 0x70000000, document.size(), false},
+                              {"length", 10, 14, 0x70000000, false},
+                              {"both", 10, 0xFFFFFFF0, 0x20, false},
+                              {"one byte", 10, 14 + document.size() - 1, 1, false},
+                              {"list", 0x10000, 14, document.size(), false}}) {
+    const std::string table = BlockFont::Word(0) + BlockFont::Long(damaged.list) + BlockFont::Long(0) +
+                              BlockFont::Word(1) + BlockFont::Word(2) + BlockFont::Word(2) +
+                              BlockFont::Long(damaged.start) + BlockFont::Long(damaged.length) + document;
+    BlockFont file(u"a", 400, {{"SVG ", table}});
+    TTF_Font *font = file.Open();
+    ASSERT_TRUE(font) << damaged.name;
+    TTF_ImageType type;
+    VYR_Surface *image = TTF_GetGlyphImage(font, 'a', &type);
+    EXPECT_TRUE(image) << damaged.name << ": " << VYR_GetError();
+    if (!damaged.draws) EXPECT_EQ(type, TTF_IMAGE_ALPHA) << damaged.name;  // the outline
+    VYR_DestroySurface(image);
+    TTF_CloseFont(font);
+  }
+}
+
+// VYR_FUZZ_SECONDS=60 makes a longer run of it.
+TEST_F(Fonts, DamageGivesAnErrorOrText) {
+  const std::string documents =
+      "<svg xmlns='http://www.w3.org/2000/svg'><rect id='glyph2' width='500' height='-500'/>"
+      "<circle id='glyph3' r='300' fill='red'/></svg>";
+  const BlockFont colored(u"abc", 400,
+                          {{"SVG ", BlockFont::Word(0) + BlockFont::Long(10) + BlockFont::Long(0) + BlockFont::Word(1) +
+                                        BlockFont::Word(2) + BlockFont::Word(3) + BlockFont::Long(14) +
+                                        BlockFont::Long(documents.size()) + documents}});
+  const PictureFont pictures({0xFFFF0000, 0x80FFFF00, 0xFF0000FF});
+  const std::string files[] = {letters.File(), colored.File(), pictures.File()};
+  const char *seconds = getenv("VYR_FUZZ_SECONDS");
+  const uint64_t end = VYR_GetTicks() + (seconds ? atoi(seconds) * 1000 : 300);
+  std::mt19937 random(seconds ? std::random_device()() : 1);
+  int opened = 0, refused = 0;
+  for (int round = 0; round < 100 || VYR_GetTicks() < end; ++round) {
+    std::string bytes = files[random() % 3];
     for (int i = 0; i < 1 + round % 8; ++i) bytes[random() % bytes.size()] = char(random());
-    if (round % 5 == 0) bytes.resize(random() % bytes.size());
+    if (round % 20 == 0) bytes.resize(random() % bytes.size());
     TTF_Font *font = TTF_OpenFontFromStream(VYR_IOFromConstMem(bytes.data(), bytes.size()), true, 10);
+    ++(font ? opened : refused);
     if (!font) continue;
-    ++opened;
     TTF_SetFontStyle(font, round % 16);
     TTF_SetFontOutline(font, round % 3);
+    TTF_SetFontSDF(font, round % 5 == 0);
+    VYR_DestroySurface(TTF_RenderTextBlended(font, "abc defg h", 0, kBlack));
     Draw(font, "abc defg h");
     TTF_CloseFont(font);
   }
-  EXPECT_GT(opened, 50);
+  EXPECT_GT(opened, 0);
+  EXPECT_GT(refused, 0);
 }
