@@ -4,6 +4,7 @@
 
 #include <cstring>
 #include <type_traits>
+#include <utility>
 
 #include "numbers.h"
 
@@ -23,6 +24,22 @@ class List {
   void Append(const T *items, size_t count) {
     if (count && Reserve(count_ + count)) memcpy(items_ + count_, items, count * sizeof(T)), count_ += count;
   }
+  // Puts all of another list in the place of the items from `from` up to `to`. It may lose its memory for that.
+  void Replace(size_t from, size_t to, List *other) {
+    if (!from && to == count_) return Swap(other);
+    const size_t added = other->count_, rest = count_ - to;
+    failed_ |= other->failed_;
+    if (!Reserve(from + added + rest)) return;
+    if (rest) memmove(items_ + from + added, items_ + to, rest * sizeof(T));
+    if (added) memcpy(items_ + from, other->items_, added * sizeof(T));
+    count_ = from + added + rest;
+  }
+  void Swap(List *other) {
+    std::swap(items_, other->items_);
+    std::swap(count_, other->count_);
+    std::swap(capacity_, other->capacity_);
+    std::swap(failed_, other->failed_);
+  }
   // Makes room for capacity items; false, and failed() from then on, without memory.
   bool Reserve(size_t capacity) {
     if (failed_) return false;
@@ -36,7 +53,8 @@ class List {
     return true;
   }
   void Clear() { count_ = 0; }
-  void Shorten(size_t count) { count_ = count; }  // to the first ones
+  void Restart() { count_ = 0, failed_ = false; }  // clears it, and forgets a failure
+  void Shorten(size_t count) { count_ = count; }   // to the first ones
   void Pop() { --count_; }
 
   bool Failed() const { return failed_; }

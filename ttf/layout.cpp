@@ -22,7 +22,7 @@ static bool ReplaceMissing(TTF_Font *font, bool vertical, TTF_GlyphPosition *gly
 }
 
 bool LayoutGlyphs(const TextRun &run, TTF_GlyphPositions *positions) {
-  if (!TTF_ShapeText(run, &positions->glyphs)) return false;
+  if (!TTF_ShapeText(run, positions)) return false;
   int64_t x = 0, y = 0;
   // Vertical text hangs from its pen, which HarfBuzz moves downwards by negative numbers.
   bool vertical = IsVertical(run.direction);
@@ -39,10 +39,30 @@ bool LayoutGlyphs(const TextRun &run, TTF_GlyphPositions *positions) {
   return true;
 }
 
+void PlaceAsRead(TTF_GlyphPositions *positions) {
+  auto &glyphs = positions->glyphs;
+  for (size_t i = 0; i < glyphs.Count(); ++i) glyphs[i].x = int(i);  // keeps those of a cluster in order
+  auto comes_first = [&](const TTF_GlyphPosition &a, const TTF_GlyphPosition &b) {
+    return a.cluster == b.cluster ? a.x < b.x : (a.cluster < b.cluster) != positions->leftwards;
+  };
+  if (!std::is_sorted(glyphs.begin(), glyphs.end(), comes_first)) {
+    std::sort(glyphs.begin(), glyphs.end(), comes_first);
+  }
+  // Text that begins at the right does so at a whole pixel, however long it is.
+  int64_t x = positions->leftwards ? -positions->x_advance & 63 : 0;
+  for (TTF_GlyphPosition &glyph : glyphs) {
+    glyph.x = ClampToInt(x + glyph.x_offset);
+    x += glyph.x_advance;
+  }
+  positions->x_advance = ClampToInt(x);
+}
+
 static bool IsFor(const LayoutCache::Entry &entry, const TextRun &run) {
+  const auto length = size_t(run.length);
   return entry.valid && entry.direction == run.direction && entry.script == run.script &&
-         entry.text.Count() == size_t(run.length) &&
-         (!run.length || !memcmp(entry.text.Data(), run.text, size_t(run.length)));
+         entry.text.Count() == length && entry.levels.Count() == (run.levels ? length : 0) &&
+         (!length || !memcmp(entry.text.Data(), run.text, length)) &&
+         (entry.levels.Empty() || !memcmp(entry.levels.Data(), run.levels, length));
 }
 
 const TTF_GlyphPositions *TTF_LayoutText(const TextRun &run) {
@@ -54,9 +74,11 @@ const TTF_GlyphPositions *TTF_LayoutText(const TextRun &run) {
   entry.valid = false;
   entry.direction = run.direction;
   entry.script = run.script;
-  entry.text.Clear();
-  if (run.length && !entry.text.Reserve(size_t(run.length))) return nullptr;
+  entry.text.Restart();
   entry.text.Append(run.text, size_t(run.length));
+  entry.levels.Restart();
+  if (run.levels) entry.levels.Append(run.levels, size_t(run.length));
+  if (entry.text.Failed() || entry.levels.Failed()) return nullptr;
   if (!LayoutGlyphs(run, &entry.positions)) return nullptr;
   entry.valid = true;
   return &entry.positions;
@@ -110,10 +132,16 @@ bool TTF_MeasureString(TTF_Font *font, const char *text, size_t length, int max_
   if (measured_length) *measured_length = 0;
   TextRun run;
   if (!MakeRun(font, text, length, &run)) return false;
-  const TTF_GlyphPositions *positions = TTF_LayoutText(run);
-  if (!positions) return false;
+  const TTF_GlyphPositions *known = TTF_LayoutText(run);
+  if (!known) return false;
+  TTF_GlyphPositions positions;
+  positions.glyphs.Append(known->glyphs.begin(), known->glyphs.Count());
+  if (positions.glyphs.Failed()) return false;
+  positions.leftwards = known->leftwards;
+  positions.x_advance = known->x_advance;
+  PlaceAsRead(&positions);
   int width = 0, fitting = run.length;
-  for (LineExtent line(font, *positions, Margin::kKept); line.Add(); width = line.WidthSoFar()) {
+  for (LineExtent line(font, positions, Margin::kKept); line.Add(); width = line.WidthSoFar()) {
     if (!max_width || line.WidthSoFar() <= max_width) continue;
     fitting = line.Latest().cluster;
     break;

@@ -18,11 +18,13 @@ struct TTF_GlyphPosition {
   int x, y;         // of the pen, from the line's corner
   int cluster;      // the glyph stands for the bytes of the text from here
   int cluster_end;  // to here
+  TTF_Direction direction;
 };
 
 // The glyphs of a line from left to right, or from top to bottom.
 struct TTF_GlyphPositions {
   List<TTF_GlyphPosition> glyphs;
+  bool leftwards = false;            // the line begins at its right end
   int x_advance = 0, y_advance = 0;  // of all
 };
 
@@ -37,6 +39,7 @@ struct TextRun {
   int length;
   TTF_Direction direction;
   uint32_t script;
+  const uint8_t *levels = nullptr;  // of each byte, as bidi.h tells; null: as these bytes alone suggest
 };
 
 // Null with an error. It stays as it is until the font has laid out eight other strings, or changes.
@@ -49,6 +52,9 @@ struct TextExtent {
   const TTF_GlyphPositions *layout;  // as TTF_LayoutText gives it
 };
 
+// Places the glyphs in the order of the text, as if it ran one way, so that LineExtent can tell how much of it fits.
+void PlaceAsRead(TTF_GlyphPositions *positions);
+
 // Images of distances have a margin around the glyph. Kept, it belongs to the line; cut, the line is as large as with
 // other glyphs. Text objects cut it.
 enum class Margin { kCut, kKept };
@@ -58,8 +64,8 @@ constexpr int kDistanceMargin = 8;  // on each side
 bool TTF_GetTextExtent(const TextRun &run, Margin margin, TextExtent *extent);
 
 struct TTF_TextLine {
-  int start, length;        // bytes of the wrapped string
-  int widest, top, bottom;  // how far the glyphs reach in all lines up to this one
+  int start, length;       // bytes of the wrapped string
+  int width, top, bottom;  // how far its glyphs reach; no width where lines are broken at one
 };
 struct Wrapping {
   int first_x;  // where the first line begins
@@ -71,9 +77,15 @@ struct WrappedText {
   List<TTF_TextLine> lines;
   int width = 0, height = 0;
 };
-// False with an error, also when a whole string is 0 pixels wide; text objects may be. The first `kept` lines of a text
-// that was wrapped in the same way stay as they are: up to a line feed, with more lines behind them before and after.
-bool TTF_WrapText(const TextRun &run, const Wrapping &wrapping, WrappedText *wrapped, size_t kept = 0);
+// Lines of a wrapped text that changed. Before and behind them stand others, unless they reach to its start or end, and
+// line feeds part them from these.
+struct ChangedLines {
+  size_t first = 0, end = 0;
+  int longer = 0;  // bytes that the text has more than before
+};
+// False with an error, also when a whole string is 0 pixels wide; text objects may be. Lines that were wrapped in the
+// same way before stay, but for the changed ones.
+bool TTF_WrapText(const TextRun &run, const Wrapping &wrapping, WrappedText *wrapped, const ChangedLines &changed = {});
 
 // What a font has laid out last. Only TTF_LayoutText reads it.
 struct LayoutCache {
@@ -81,6 +93,7 @@ struct LayoutCache {
     TTF_Direction direction;
     uint32_t script;
     List<char> text;
+    List<uint8_t> levels;
     bool valid = false;
     TTF_GlyphPositions positions;
   };

@@ -5,6 +5,7 @@
 
 #include "base/errors.h"
 #include "base/owner.h"
+#include "bidi.h"
 #include "glyph.h"
 #include "links.h"
 
@@ -19,9 +20,8 @@ static void BlankControls(TTF_Font *font, hb_buffer_t *buffer) {
 }
 
 static bool FillBuffer(const TextRun &run, hb_buffer_t *buffer) {
-  bool valid = run.direction >= TTF_DIRECTION_LTR && run.direction <= TTF_DIRECTION_BTT;
   hb_buffer_set_language(buffer, run.font->language);
-  hb_buffer_set_direction(buffer, valid ? hb_direction_t(run.direction) : HB_DIRECTION_INVALID);
+  hb_buffer_set_direction(buffer, hb_direction_t(run.direction));
   hb_buffer_set_script(buffer, hb_script_from_iso15924_tag(run.script));
   hb_buffer_add_utf8(buffer, run.text, run.length, 0, -1);
   BlankControls(run.font, buffer);
@@ -47,23 +47,21 @@ static hb_glyph_position_t InSizeOf(const TTF_Font *font, hb_glyph_position_t pl
 }
 
 // Appends a run as one font sees it.
-static bool ShapeWithFont(const TextRun &run, List<TTF_GlyphPosition> *glyphs) {
+static bool ShapeWithFont(const TextRun &run, hb_buffer_t *buffer, List<TTF_GlyphPosition> *glyphs) {
   TTF_Font *font = run.font;
-  Owner<hb_buffer_t, hb_buffer_destroy> buffer(hb_buffer_create());
-  if (!hb_buffer_allocation_successful(buffer.Get()) || !FillBuffer(run, buffer.Get())) {
-    return VYR_SetError("Cannot create harfbuzz buffer");
-  }
+  hb_buffer_clear_contents(buffer);
+  if (!FillBuffer(run, buffer)) return VYR_SetError("Cannot create harfbuzz buffer");
   const hb_feature_t kerning = {HB_TAG('k', 'e', 'r', 'n'), font->kerning, 0, ~0u};
-  hb_shape(font->shaper, buffer.Get(), &kerning, 1);
+  hb_shape(font->shaper, buffer, &kerning, 1);
 
   unsigned count;
-  const hb_glyph_info_t *infos = hb_buffer_get_glyph_infos(buffer.Get(), &count);
-  const hb_glyph_position_t *places = hb_buffer_get_glyph_positions(buffer.Get(), &count);
+  const hb_glyph_info_t *infos = hb_buffer_get_glyph_infos(buffer, &count);
+  const hb_glyph_position_t *places = hb_buffer_get_glyph_positions(buffer, &count);
   size_t first = glyphs->Count();
   if (!glyphs->Reserve(first + count)) return false;
   // Bold and spaced letters are wider. Marks stay on them: they have no width, and step back where they follow. Below
   // each other, letters only move apart.
-  hb_direction_t direction = hb_buffer_get_direction(buffer.Get());
+  hb_direction_t direction = hb_buffer_get_direction(buffer);
   bool backward = HB_DIRECTION_IS_BACKWARD(direction), vertical = HB_DIRECTION_IS_VERTICAL(direction);
   int wider = vertical ? 0 : font->spacing + (font->style & TTF_STYLE_BOLD ? font->overhang * 64 : 0);
   for (unsigned i = 0; i < count; ++i) {
@@ -78,10 +76,16 @@ static bool ShapeWithFont(const TextRun &run, List<TTF_GlyphPosition> *glyphs) {
                   .y_offset = place.y_offset,
                   .x_advance = place.x_advance + (mark ? 0 : wider),
                   .y_advance = place.y_advance - (vertical && place.y_advance ? font->spacing : 0),
-                  .cluster = int(infos[i].cluster)});
+                  .cluster = int(infos[i].cluster),
+                  .direction = run.direction});
   }
   EndClusters(glyphs->begin() + first, count, backward, run.length);
   return true;
+}
+
+// Makes clusters count from a place further ahead.
+static void MoveClusters(TTF_GlyphPosition *from, const TTF_GlyphPosition *to, int bytes) {
+  for (; from < to; ++from) from->cluster += bytes, from->cluster_end += bytes;
 }
 
 // Fallbacks
@@ -99,8 +103,9 @@ static const TTF_GlyphPosition *PassCluster(const TTF_GlyphPosition *from, const
 }
 
 // Appends what a fallback makes of glyphs that another font lacks, or these themselves if it can't do better.
-static bool TTF_ShapeTextWithFallbacks(const TextRun &run, TTF_Font *fallback, const TTF_GlyphPosition *from,
-                                       const TTF_GlyphPosition *to, List<TTF_GlyphPosition> *glyphs) {
+static bool TTF_ShapeTextWithFallbacks(const TextRun &run, TTF_Font *fallback, hb_buffer_t *buffer,
+                                       const TTF_GlyphPosition *from, const TTF_GlyphPosition *to,
+                                       List<TTF_GlyphPosition> *glyphs) {
   int start = from->cluster, end = from->cluster_end;
   for (auto *glyph = from; glyph < to; ++glyph) {
     start = std::min(start, glyph->cluster);
@@ -108,12 +113,9 @@ static bool TTF_ShapeTextWithFallbacks(const TextRun &run, TTF_Font *fallback, c
   }
   size_t first = glyphs->Count();
   TextRun part = {fallback, run.text + start, end - start, run.direction, run.script};
-  if (!ShapeWithFont(part, glyphs)) return false;
+  if (!ShapeWithFont(part, buffer, glyphs)) return false;
   if (glyphs->Count() > first && CountMissing(glyphs->begin() + first, glyphs->end()) < CountMissing(from, to)) {
-    for (size_t i = first; i < glyphs->Count(); ++i) {
-      (*glyphs)[i].cluster += start;
-      (*glyphs)[i].cluster_end += start;
-    }
+    MoveClusters(glyphs->begin() + first, glyphs->end(), start);
     return true;
   }
   while (glyphs->Count() > first) glyphs->Pop();
@@ -122,8 +124,8 @@ static bool TTF_ShapeTextWithFallbacks(const TextRun &run, TTF_Font *fallback, c
 }
 
 // Clusters go to the fallback as a whole: a letter and its accents come from one font.
-static bool AskFallback(const TextRun &run, TTF_Font *fallback, const List<TTF_GlyphPosition> &known,
-                        List<TTF_GlyphPosition> *glyphs) {
+static bool AskFallback(const TextRun &run, TTF_Font *fallback, hb_buffer_t *buffer,
+                        const List<TTF_GlyphPosition> &known, List<TTF_GlyphPosition> *glyphs) {
   const TTF_GlyphPosition *end = known.end();
   for (const TTF_GlyphPosition *at = known.begin(); at < end;) {
     bool missing, more;
@@ -133,7 +135,7 @@ static bool AskFallback(const TextRun &run, TTF_Font *fallback, const List<TTF_G
       if (more != missing) break;
       stop = next;
     }
-    if (missing ? !TTF_ShapeTextWithFallbacks(run, fallback, at, stop, glyphs)
+    if (missing ? !TTF_ShapeTextWithFallbacks(run, fallback, buffer, at, stop, glyphs)
                 : (glyphs->Append(at, size_t(stop - at)), glyphs->Failed())) {
       return false;
     }
@@ -142,19 +144,139 @@ static bool AskFallback(const TextRun &run, TTF_Font *fallback, const List<TTF_G
   return true;
 }
 
-bool TTF_ShapeText(const TextRun &run, List<TTF_GlyphPosition> *glyphs) {
-  glyphs->Clear();
-  if (!ShapeWithFont(run, glyphs)) return false;
+// Fills glyphs with those of a run of one script and direction.
+static bool ShapePiece(const TextRun &run, hb_buffer_t *buffer, List<TTF_GlyphPosition> *glyphs) {
+  glyphs->Restart();
+  if (!ShapeWithFont(run, buffer, glyphs)) return false;
   if (!run.font->fallbacks || !CountMissing(glyphs->begin(), glyphs->end())) return true;
   TTF_Font *fallback = Reach(run.font, Way::kFallbacks)->next_reached;
   for (; fallback && CountMissing(glyphs->begin(), glyphs->end()); fallback = fallback->next_reached) {
     List<TTF_GlyphPosition> filled;
-    if (!AskFallback(run, fallback, *glyphs, &filled)) return false;
+    if (!AskFallback(run, fallback, buffer, *glyphs, &filled)) return false;
     glyphs->Clear();
     glyphs->Append(filled.begin(), filled.Count());
     if (glyphs->Failed()) return false;
   }
   return true;
+}
+
+// Lines of several directions and scripts
+
+namespace {
+struct Piece {
+  int start, end, level;  // in bytes; as bidi.h tells
+};
+
+// Cuts a line into pieces that HarfBuzz can shape, each of one level and one script.
+class Cutter {
+ public:
+  explicit Cutter(const TextRun &line) : line_(line), blanks_(line.length) {
+    auto is_blank = [](char c) { return c == ' ' || c == '\t' || c == '\n' || c == '\r'; };
+    while (line.levels && blanks_ && is_blank(line.text[blanks_ - 1])) --blanks_;
+  }
+
+  // The piece from a byte on.
+  Piece Cut(int start) const {
+    const char *at = line_.text + start;
+    const int level = LevelAt(start);
+    hb_script_t script = HB_SCRIPT_INVALID;
+    for (auto left = size_t(line_.length - start); left;) {
+      const auto place = int(at - line_.text);
+      if (LevelAt(place) != level) return {start, place, level};
+      const uint32_t character = StepCharacter(&at, &left);
+      const hb_script_t next = line_.script ? HB_SCRIPT_INVALID : ScriptOf(character);
+      if (next == HB_SCRIPT_INVALID || next == script) continue;
+      if (script == HB_SCRIPT_INVALID) {
+        script = next;
+      } else if (!IsMark(character)) {  // marks stay with their letter
+        return {start, place, level};
+      }
+    }
+    return {start, line_.length, level};
+  }
+
+ private:
+  // Blanks at the end of a line follow the paragraph, not the word before them.
+  int LevelAt(int place) const {
+    if (!line_.levels) return 0;
+    return place < blanks_ ? line_.levels[place] & kLevel : line_.levels[place] / kLeftwards;
+  }
+
+  // Invalid for characters that go with any script. Japanese mixes its own in every word.
+  static hb_script_t ScriptOf(uint32_t character) {
+    if (character < 'A') return HB_SCRIPT_INVALID;
+    if (character <= 'z') return character <= 'Z' || character >= 'a' ? HB_SCRIPT_LATIN : HB_SCRIPT_INVALID;
+    const hb_script_t script = hb_unicode_script(hb_unicode_funcs_get_default(), character);
+    switch (script) {
+      case HB_SCRIPT_COMMON:
+      case HB_SCRIPT_INHERITED:
+      case HB_SCRIPT_UNKNOWN:
+        return HB_SCRIPT_INVALID;
+      case HB_SCRIPT_HIRAGANA:
+      case HB_SCRIPT_KATAKANA:
+        return HB_SCRIPT_HAN;
+      default:
+        return script;
+    }
+  }
+  static bool IsMark(uint32_t character) {
+    const auto category = hb_unicode_general_category(hb_unicode_funcs_get_default(), character);
+    return category == HB_UNICODE_GENERAL_CATEGORY_NON_SPACING_MARK ||
+           category == HB_UNICODE_GENERAL_CATEGORY_SPACING_MARK ||
+           category == HB_UNICODE_GENERAL_CATEGORY_ENCLOSING_MARK;
+  }
+
+  const TextRun &line_;
+  int blanks_;  // where those at the end begin
+};
+}  // namespace
+
+// From the order in which pieces are read to that from left to right: what runs leftwards is turned round, from the
+// innermost level out.
+static void OrderPieces(const List<Piece> &pieces) {
+  int level = 0;
+  for (const Piece &piece : pieces) level = std::max(level, piece.level);
+  for (; level; --level) {
+    auto is_inside = [=](const Piece &piece) { return piece.level >= level; };
+    for (Piece *from = pieces.begin(), *to; from < pieces.end(); from = std::find_if(to, pieces.end(), is_inside)) {
+      to = std::find_if_not(from, pieces.end(), is_inside);
+      std::reverse(from, to);
+    }
+  }
+}
+
+bool TTF_ShapeText(const TextRun &run, TTF_GlyphPositions *positions) {
+  Owner<hb_buffer_t, hb_buffer_destroy> buffer(hb_buffer_create());
+  positions->leftwards = run.direction == TTF_DIRECTION_RTL;
+  if (run.direction >= TTF_DIRECTION_LTR && run.direction <= TTF_DIRECTION_BTT) {
+    return ShapePiece(run, buffer.Get(), &positions->glyphs);
+  }
+  TextRun line = run;
+  List<uint8_t> levels;
+  if (!line.levels && !FindLevels(run.text, run.length, &levels)) return false;
+  if (!levels.Empty()) line.levels = levels.Data();
+  positions->leftwards = line.length && line.levels && *line.levels & kLeftwards;
+
+  auto shape = [&](const Piece &piece, List<TTF_GlyphPosition> *glyphs) {
+    const TTF_Direction direction = piece.level % 2 ? TTF_DIRECTION_RTL : TTF_DIRECTION_LTR;
+    return ShapePiece({run.font, run.text + piece.start, piece.end - piece.start, direction, run.script}, buffer.Get(),
+                      glyphs);
+  };
+  const Cutter cutter(line);
+  Piece piece = cutter.Cut(0);
+  if (piece.end == line.length) return shape(piece, &positions->glyphs);
+  List<Piece> pieces;
+  for (; pieces.Push(piece), piece.end < line.length; piece = cutter.Cut(piece.end)) continue;
+  if (pieces.Failed()) return false;
+  OrderPieces(pieces);
+  positions->glyphs.Restart();
+  List<TTF_GlyphPosition> glyphs;
+  for (const Piece &next : pieces) {
+    if (!shape(next, &glyphs)) return false;
+    MoveClusters(glyphs.begin(), glyphs.end(), next.start);
+    positions->glyphs.Append(glyphs.begin(), glyphs.Count());
+  }
+  return !positions->glyphs.Failed();
 }
 
 uint32_t TTF_GetGlyphScript(uint32_t ch) {

@@ -2,6 +2,5 @@
 #pragma once
 #include "layout.h"
 
-// Fills glyphs with those of a string, without places; what the font lacks comes from its fallbacks. False with an
-// error.
-bool TTF_ShapeText(const TextRun &run, List<TTF_GlyphPosition> *glyphs);
+// Fills in the glyphs of a string, without places; what the font lacks comes from its fallbacks. False with an error.
+bool TTF_ShapeText(const TextRun &run, TTF_GlyphPositions *positions);

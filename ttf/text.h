@@ -15,13 +15,14 @@ struct TTF_TextLayoutSettings {
   uint32_t script;          // 0: the font's
   int wrap_width;
   bool wrap_whitespace_visible;
-  int *line_starts;  // the first cluster of each line but the first; -1 for a line without; null for fewer than two
+  int *line_starts;  // the first cluster of each line but the first; null for fewer than two
 };
 
-// What came before a line.
+// What a line's neighbours need to know when they are laid out anew.
 struct TextLineMark {
-  int ops;          // how many operations
-  VYR_Point reach;  // how large the text must be to cut no glyph of them
+  int ops;                   // how many operations came before it
+  int above, below, beside;  // from its top and its left: where its glyphs begin and end, if nothing cuts them
+  bool leftwards;            // it begins at its right end
 };
 
 struct TextRecord {
@@ -30,20 +31,23 @@ struct TextRecord {
   TTF_TextLayoutSettings layout;
   FontText link;  // in the list of its font
 
-  // What the last layout made; the state's arrays lie here. The next one takes over the lines before the first change.
+  // What the last layout made; the state's arrays lie here. The next one takes over the lines that stay as they are.
   List<TTF_TextDrawOp> ops;
   List<TTF_SubString> clusters;
   List<int> line_starts;
   WrappedText wrapped;
-  List<TextLineMark> marks;  // of each line
-  int unchanged = 0;         // bytes of the string since then
+  List<TextLineMark> marks;          // of each line
+  int top = 0;                       // of the first line
+  int length = 0;                    // of the string
+  int same_start = 0, same_end = 0;  // how many of its bytes haven't changed since then
 };
 inline TextRecord *Inside(TTF_Text *text) { return reinterpret_cast<TextRecord *>(text); }
 
-// The text is to be laid out anew, from a byte on.
-inline void MarkText(TTF_Text *text, int from = 0) {
-  int &unchanged = Inside(text)->unchanged;
-  unchanged = std::min(unchanged, from);
+// The text is to be laid out anew, but for so many bytes at its start and its end.
+inline void MarkText(TTF_Text *text, int same_start = 0, int same_end = 0) {
+  TextRecord *record = Inside(text);
+  record->same_start = std::min(record->same_start, same_start);
+  record->same_end = std::min(record->same_end, same_end);
   text->internal->layout_dirty = true;
 }
 
@@ -57,6 +61,25 @@ inline TTF_Direction TextDirectionOf(const TTF_Text *text) {
 inline uint32_t TextScriptOf(const TTF_Text *text) {
   const TTF_TextState &state = *text->internal;
   return state.layout->script || !state.font ? state.layout->script : state.font->script;
+}
+
+// Adds a rectangle to another. An empty one is a place for a cursor, which doesn't get lost.
+inline void Unite(VYR_Rect *rect, const VYR_Rect &other) {
+  auto is_empty = [](const VYR_Rect &area) { return area.w <= 0 || area.h <= 0; };
+  const VYR_Rect before = *rect;
+  if (is_empty(other)) return;
+  if (is_empty(before) || !VYR_GetRectUnion(&before, &other, rect)) *rect = other;
+}
+
+// The place for a cursor before a cluster or behind it.
+inline VYR_Rect EdgeOf(const TTF_SubString &cluster, bool behind) {
+  const auto direction = TTF_Direction(cluster.flags & TTF_SUBSTR_DIRECTION_MASK);
+  const bool backward = direction == TTF_DIRECTION_RTL || direction == TTF_DIRECTION_BTT;
+  VYR_Rect edge = cluster.rect;
+  int &place = IsVertical(direction) ? edge.y : edge.x, &size = IsVertical(direction) ? edge.h : edge.w;
+  if (behind != backward) place += size;
+  size = 0;
+  return edge;
 }
 
 inline VYR_Color ToBytes(const VYR_FColor &color) {

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "base/list.h"
+#include "bidi.h"
 #include "extent.h"
 #include "glyph.h"
 #include "text.h"
@@ -28,103 +29,148 @@ struct Span {
   }
 };
 
+// Where the things of a line begin in the lists of a text.
+struct Place {
+  size_t ops, clusters;
+};
+
 class Layouter {
  public:
   explicit Layouter(TTF_Text *text)
       : text_(text),
         state_(*text->internal),
         record_(*Inside(text)),
-        ops_(record_.ops),
-        clusters_(record_.clusters),
-        line_starts_(record_.line_starts),
         wrapped_(record_.wrapped),
         font_(*state_.font),
         direction_(TextDirectionOf(text)),
-        script_(TextScriptOf(text)),
-        length_(LengthOf(text)) {}
+        length_(LengthOf(text)),
+        run_{&font_, text->text, length_, direction_, TextScriptOf(text)},
+        parts_(run_) {}
 
   bool Run() {
-    size_t kept = CountKeptLines();
+    const ChangedLines changed = FindChangedLines();
+    const size_t old_lines = wrapped_.lines.Count();
     const VYR_Point old_size = {wrapped_.width, wrapped_.height};
-    record_.unchanged = 0;  // until all is done
-    if (!kept) Keep(&wrapped_.lines, 0);
+    const int old_top = record_.top;
+    record_.same_start = record_.same_end = 0;  // until all is done
     const TTF_TextLayoutSettings &layout = *state_.layout;
-    Wrapping wrapping = {state_.x, layout.wrap_width, !layout.wrap_whitespace_visible, Margin::kCut};
-    if (!TTF_WrapText({&font_, text_->text, length_, direction_, script_}, wrapping, &wrapped_, kept)) return false;
+    const Wrapping wrapping = {state_.x, layout.wrap_width, !layout.wrap_whitespace_visible, Margin::kCut};
+    if (!TTF_WrapText(run_, wrapping, &wrapped_, changed)) return false;
+    if (!changed.first && !FindTop()) return false;
     height_ = wrapped_.height + state_.y;
-    if (kept && !LookAsBefore(kept, old_size)) kept = 0;
-    ForgetFrom(kept);
-    const size_t lines = wrapped_.lines.Count() - kept;
-    const size_t bytes = size_t(length_ - (kept ? wrapped_.lines[kept].start : 0));  // seldom more glyphs than these
-    ops_.Reserve(ops_.Count() + bytes + 2 * lines);
-    clusters_.Reserve(clusters_.Count() + bytes + lines + 1);
-    for (line_ = int(kept); line_ < int(wrapped_.lines.Count()); ++line_) {
-      const TTF_TextLine &line = wrapped_.lines[line_];
-      start_ = line.start;
-      record_.marks.Push({int(ops_.Count()), reach_});
-      if (line.length && !AddLine(line)) return false;
-      AddEnd(TTF_SUBSTR_LINE_LAST, start_ + line.length);
-    }
-    line_ = 0;
-    AddEnd(TTF_SUBSTR_TEXT_LAST, length_);
-    if (clusters_.Failed() || ops_.Failed() || record_.marks.Failed()) return VYR_SetOutOfMemoryError();
-    return FinishClusters() && Store();
+
+    const size_t lines = wrapped_.lines.Count();
+    first_ = changed.first, old_end_ = changed.end, end_ = lines - (old_lines - old_end_);
+    const int more_lines = int(end_) - int(old_end_);
+    moved_ = {changed.longer, more_lines, record_.top - old_top + more_lines * font_.line_skip};
+    if (!LookAsBefore(old_size, old_top)) first_ = 0, end_ = lines, old_end_ = old_lines;
+    if (!first_ && end_ == lines) ForgetAll();
+    from_ = PlaceOf(first_), to_ = PlaceOf(old_end_);
+    if (!AddLines()) return false;
+    FinishClusters();
+    return Join();
   }
 
  private:
-  // Keeps the first items; none after a lack of memory, which is forgotten.
-  template <class T>
-  static void Keep(List<T> *list, size_t count) {
-    if (list->Failed()) VYR_FreeMemory(list->Take());
-    list->Shorten(count);
-  }
-
-  // The lines before the first change that are sure to stay as they are. They end with a line feed, and are neither in
-  // the old nor in the new text the last ones, which are cut where the text ends.
-  size_t CountKeptLines() const {
+  // What ends with a line feed before the first change stays as it is, and what begins behind one after the last
+  // change.
+  ChangedLines FindChangedLines() const {
     const List<TTF_TextLine> &lines = wrapped_.lines;
-    const int most = std::min(record_.unchanged, length_ - 1);
-    if (most <= 0 || lines.Count() < 2 || state_.y < 0 || font_.line_skip < 0) return 0;
+    ChangedLines changed = {0, lines.Count(), length_ - record_.length};
+    if (lines.Count() < 2 || state_.y < 0 || font_.line_skip < 0) return changed;
     auto starts_behind = [](int place, const TTF_TextLine &line) { return place < line.start; };
-    auto kept = size_t(std::upper_bound(lines.begin(), lines.end(), most, starts_behind) - lines.begin()) - 1;
-    auto behind_feed = [&](int start) { return start && text_->text[start - 1] == '\n'; };
-    while (kept && !behind_feed(lines[kept].start)) --kept;
-    return kept;
+    auto first_behind = [&](int place) {
+      return size_t(std::upper_bound(lines.begin(), lines.end(), place, starts_behind) - lines.begin());
+    };
+    auto behind_feed = [&](int start) { return start > 0 && text_->text[start - 1] == '\n'; };
+    const int most = std::min(record_.same_start, length_ - 1);  // the last line is cut where the text ends
+    if (most > 0) changed.first = first_behind(most) - 1;
+    while (changed.first && !behind_feed(lines[changed.first].start)) --changed.first;
+
+    size_t end = std::max(first_behind(record_.length - record_.same_end), changed.first + 1);
+    auto may_stay = [&](int start) { return start >= lines[changed.first].start && behind_feed(start); };
+    while (end < lines.Count() && !may_stay(lines[end].start + changed.longer)) ++end;
+    changed.end = end;
+    return changed;
   }
 
-  // Whether the first lines are where they were, and cut as they were, in a text of another size.
-  bool LookAsBefore(size_t lines, const VYR_Point &old_size) const {
-    const VYR_Point &reach = record_.marks[lines].reach;
-    auto same = [](int size, int old, int needed) { return size == old || needed <= std::min(size, old); };
-    return (font_.alignment == TTF_HORIZONTAL_ALIGN_LEFT || wrapped_.width == old_size.x) &&
-           same(wrapped_.width, old_size.x, reach.x) && same(wrapped_.height, old_size.y, reach.y - state_.y);
+  // The first line's glyphs may need room above it. All lines move down with it, and stay as far from each other.
+  bool FindTop() {
+    TextRun part;
+    TextExtent extent;
+    if (!parts_.Get(0, wrapped_.lines[0].length, &part) || !TTF_GetTextExtent(part, Margin::kCut, &extent))
+      return false;
+    record_.top = extent.y + state_.y;
+    return true;
   }
 
-  void ForgetFrom(size_t line) {
-    const TextLineMark mark = line ? record_.marks[line] : TextLineMark{};
-    reach_ = mark.reach;
-    first_cluster_ = line ? size_t(line_starts_[line - 1]) : 0;
-    Keep(&ops_, size_t(mark.ops));
-    Keep(&clusters_, first_cluster_);
-    Keep(&line_starts_, line ? line - 1 : 0);
-    Keep(&record_.marks, line);
+  // Whether the lines that stay are cut as they were, in a text of another size and perhaps at another height.
+  bool LookAsBefore(const VYR_Point &old_size, int old_top) const {
+    const VYR_Point size = {wrapped_.width, wrapped_.height};
+    const bool same_width = size.x == old_size.x, same_height = size.y == old_size.y;
+    if (!same_width && font_.alignment != TTF_HORIZONTAL_ALIGN_LEFT) return false;
+    const int width = std::min(size.x, old_size.x), height = std::min(size.y, old_size.y) + state_.y;
+    for (size_t i = first_ ? 0 : old_end_; i < record_.marks.Count(); i = i + 1 == first_ ? old_end_ : i + 1) {
+      const TextLineMark &mark = record_.marks[i];
+      if ((!same_width && mark.beside > width) || (!same_height && mark.below > height)) return false;
+      const int top = old_top + int(i) * font_.line_skip, highest = std::min(top, top + moved_.down);
+      if (i >= old_end_ && moved_.down && highest + mark.above < 0) return false;
+    }
+    return true;
+  }
+
+  // When all lines are new. They get the memory of the old ones.
+  void ForgetAll() {
+    record_.ops.Swap(&ops_), ops_.Restart();
+    record_.clusters.Swap(&clusters_), clusters_.Restart();
+    record_.marks.Swap(&marks_), marks_.Restart();
+    record_.line_starts.Restart();
+    old_end_ = 0;
+  }
+
+  // Of a line of the old layout.
+  Place PlaceOf(size_t line) const {
+    if (!line) return {0, 0};
+    if (line == record_.marks.Count()) return {record_.ops.Count(), record_.clusters.Count()};
+    return {size_t(record_.marks[line].ops), size_t(record_.line_starts[line - 1])};
+  }
+
+  bool AddLines() {
+    const size_t lines = end_ - first_;
+    const int end = end_ < wrapped_.lines.Count() ? wrapped_.lines[end_].start : length_;
+    const auto bytes = size_t(lines ? end - wrapped_.lines[first_].start : 0);  // seldom more glyphs than these
+    ops_.Reserve(bytes + 2 * lines);
+    clusters_.Reserve(bytes + lines + 1);
+    for (line_ = int(first_); line_ < int(end_); ++line_) {
+      const TTF_TextLine &line = wrapped_.lines[line_];
+      start_ = line.start;
+      top_ = record_.top + line_ * font_.line_skip;
+      marks_.Push({int(from_.ops + ops_.Count()), 0, 0, 0, direction_ == TTF_DIRECTION_RTL});
+      if (marks_.Failed()) return false;
+      if (line.length && !AddLine(line)) return false;
+      AddCluster(TTF_SUBSTR_LINE_LAST, start_ + line.length, {});
+    }
+    line_ = 0;
+    if (end_ == wrapped_.lines.Count()) AddCluster(TTF_SUBSTR_TEXT_LAST, length_, {});
+    return (!clusters_.Failed() && !ops_.Failed()) || VYR_SetOutOfMemoryError();
   }
 
   bool AddLine(const TTF_TextLine &line) {
+    TextRun part;
     TextExtent extent;
-    const TextRun run = {&font_, text_->text + line.start, line.length, direction_, script_};
-    if (!TTF_GetTextExtent(run, Margin::kCut, &extent)) return false;
+    if (!parts_.Get(line.start, line.length, &part) || !TTF_GetTextExtent(part, Margin::kCut, &extent)) return false;
     int left = AlignLine(&font_, wrapped_.width, extent.width);
     if (!line_) left += state_.x;
-    top_ = line_ * font_.line_skip + extent.y + state_.y;
+    marks_[marks_.Count() - 1].leftwards = extent.layout->leftwards;
     const List<TTF_GlyphPosition> &glyphs = extent.layout->glyphs;
     for (size_t i = 0; i < glyphs.Count(); ++i) {
       if (!AddGlyph(glyphs[i], left + extent.x)) return false;
-      VYR_Rect area = AreaOf(glyphs[i], left + extent.x);
+      VYR_Rect area =
+          IsVertical(direction_) ? CellOf(glyphs[i], left, extent.width) : AreaOf(glyphs[i], left + extent.x);
       if (i && glyphs[i].cluster == glyphs[i - 1].cluster) {
         if (!clusters_.Failed()) Unite(&clusters_[clusters_.Count() - 1].rect, area);
       } else {
-        AddCluster(GuessDirection(glyphs, i), start_ + glyphs[i].cluster, area);
+        AddCluster(glyphs[i].direction, start_ + glyphs[i].cluster, area);
       }
     }
     if (font_.style & TTF_STYLE_UNDERLINE) AddStroke(left, font_.underline_top, extent.width);
@@ -165,9 +211,17 @@ class Layouter {
     return {x.place + outline, top_, width, font_.height};
   }
 
+  // The same in vertical text: its part of the column.
+  VYR_Rect CellOf(const TTF_GlyphPosition &glyph, int left, int width) const {
+    const int from = glyph.y + glyph.y_offset, top = from >> 6, bottom = (from - glyph.y_advance) >> 6;
+    return {left, top_ + top, width, bottom - top};
+  }
+
   void ClipToText(Span *x, Span *y, int left) {
-    reach_.x = std::max(reach_.x, x->place + x->length - left);
-    reach_.y = std::max(reach_.y, y->place + y->length - top_);
+    TextLineMark &mark = marks_[marks_.Count() - 1];
+    mark.above = std::min(mark.above, y->place - top_);
+    mark.below = std::max(mark.below, y->place + y->length - top_);
+    mark.beside = std::max(mark.beside, x->place + x->length - left);
     x->Clip(left + wrapped_.width);
     y->Clip(top_ + height_);
   }
@@ -184,44 +238,26 @@ class Layouter {
     clusters_.Push({flags, offset, 0, line_, int(clusters_.Count()), area});
   }
 
-  // When nobody said the direction, the order of the glyphs tells it.
-  TTF_SubStringFlags GuessDirection(const List<TTF_GlyphPosition> &glyphs, size_t i) const {
-    if (direction_) return direction_;
-    if (!i && glyphs.Count() == 1) return 0;
-    bool forward = i ? glyphs[i].cluster > glyphs[i - 1].cluster : glyphs[1].cluster > glyphs[0].cluster;
-    return forward ? TTF_DIRECTION_LTR : TTF_DIRECTION_RTL;
-  }
-
-  // The end of a line or of the text goes on in the direction of what stands before it.
-  void AddEnd(TTF_SubStringFlags flags, int offset) {
-    size_t count = clusters_.Count();
-    TTF_SubStringFlags before = count < 2 ? TTF_SubStringFlags(direction_) : clusters_[count - 1].flags;
-    AddCluster(flags | (before & TTF_SUBSTR_DIRECTION_MASK), offset, {});
-  }
-
-  bool FinishClusters() {
-    size_t lines = wrapped_.lines.Count();
-    for (size_t i = line_starts_.Count() + 1; i < lines; ++i) line_starts_.Push(-1);
-    if (line_starts_.Failed()) return VYR_SetOutOfMemoryError();
-    TTF_SubString *first = clusters_.begin() + first_cluster_, *last = first_cluster_ ? first - 1 : nullptr;
+  void FinishClusters() {
     auto out_of_order = [](const TTF_SubString &a, const TTF_SubString &b) { return TTF_CompareClusters(&a, &b) > 0; };
-    if (std::adjacent_find(first, clusters_.end(), out_of_order) != clusters_.end()) {
-      VYR_Sort(first, size_t(clusters_.end() - first), sizeof *first, TTF_CompareClusters);
+    if (std::adjacent_find(clusters_.begin(), clusters_.end(), out_of_order) != clusters_.end()) {
+      VYR_Sort(clusters_.begin(), clusters_.Count(), sizeof(TTF_SubString), TTF_CompareClusters);
     }
-    for (const TTF_SubString *next = first; next != clusters_.end(); ++next) {
-      const TTF_SubString cluster = *next;
+    TTF_SubString *last = from_.clusters ? &record_.clusters[from_.clusters - 1] : nullptr, *next = clusters_.begin();
+    for (const TTF_SubString cluster : clusters_) {
       if (last && last->offset == cluster.offset && !(last->flags & TTF_SUBSTR_LINE_LAST)) {
         last->flags |= cluster.flags;
         Unite(&last->rect, cluster.rect);
         continue;
       }
-      TTF_SubString *kept = last ? last + 1 : first;
-      *kept = cluster;
-      Complete(kept, last);
-      last = kept;
+      *next = cluster;
+      Complete(next, last);
+      last = next++;
     }
-    clusters_.Shorten(size_t(last + 1 - clusters_.begin()));
-    return true;
+    clusters_.Shorten(size_t(next - clusters_.begin()));
+    if (last && to_.clusters < record_.clusters.Count()) {
+      last->length = record_.clusters[to_.clusters].offset + moved_.bytes - last->offset;
+    }
   }
 
   // What a cluster has from its neighbour before it, which is null for the first one.
@@ -229,61 +265,105 @@ class Layouter {
     cluster->cluster_index = before ? before->cluster_index + 1 : 0;
     if (before) before->length = cluster->offset - before->offset;
     if (!before) cluster->flags |= TTF_SUBSTR_TEXT_FIRST;
+    if (cluster->flags & (TTF_SUBSTR_LINE_LAST | TTF_SUBSTR_TEXT_LAST)) TakeDirection(cluster, before);
     bool begins_line = !before || cluster->line_index != before->line_index;
     if (begins_line) cluster->flags |= TTF_SUBSTR_LINE_FIRST;
     if (cluster->flags & TTF_SUBSTR_TEXT_LAST) {
       bool behind_feed = before && before->length && text_->text[length_ - 1] == '\n';
       cluster->line_index = before ? before->line_index + behind_feed : 0;
-      cluster->rect = behind_feed || !before ? EmptyLine(cluster->line_index) : CaretBehind(*before, cluster->flags);
-      return;
-    }
-    if (begins_line && cluster->line_index) line_starts_[cluster->line_index - 1] = cluster->cluster_index;
-    if (cluster->flags & TTF_SUBSTR_LINE_LAST) {
-      cluster->rect = begins_line ? EmptyLine(cluster->line_index) : CaretBehind(*before, cluster->flags);
+      cluster->rect = behind_feed || !before ? EmptyLine(cluster->line_index) : EdgeOf(*before, true);
+    } else if (cluster->flags & TTF_SUBSTR_LINE_LAST) {
+      cluster->rect = begins_line ? EmptyLine(cluster->line_index) : EdgeOf(*before, true);
     }
   }
 
-  VYR_Rect EmptyLine(int line) const { return {0, line * font_.line_skip + state_.y, 0, font_.height}; }
-
-  static VYR_Rect CaretBehind(const TTF_SubString &before, TTF_SubStringFlags flags) {
-    VYR_Rect rect = before.rect;
-    if ((flags & TTF_SUBSTR_DIRECTION_MASK) != TTF_DIRECTION_RTL) rect.x += rect.w;
-    rect.w = 0;
-    return rect;
+  // The end of a line or of the text goes on in the direction of what stands before it.
+  void TakeDirection(TTF_SubString *end, const TTF_SubString *before) const {
+    const TTF_SubStringFlags direction = before ? before->flags & TTF_SUBSTR_DIRECTION_MASK : uint32_t(direction_);
+    end->flags = (end->flags & ~TTF_SUBSTR_DIRECTION_MASK) | direction;
   }
 
-  static void Unite(VYR_Rect *rect, const VYR_Rect &other) {
-    VYR_Rect both;
-    if (VYR_GetRectUnion(rect, &other, &both)) *rect = both;
+  VYR_Rect EmptyLine(int line) const {
+    const int top = record_.top + line * font_.line_skip;
+    return IsVertical(direction_) ? VYR_Rect{0, top, font_.height, 0} : VYR_Rect{0, top, 0, font_.height};
+  }
+
+  // Puts the new lines between those that stay, and makes these follow.
+  bool Join() {
+    const size_t clusters = from_.clusters + clusters_.Count(), ops = from_.ops + ops_.Count();
+    const int more_clusters = int(clusters) - int(to_.clusters), more_ops = int(ops) - int(to_.ops);
+    record_.ops.Replace(from_.ops, to_.ops, &ops_);
+    record_.clusters.Replace(from_.clusters, to_.clusters, &clusters_);
+    record_.marks.Replace(first_, old_end_, &marks_);
+    if (record_.ops.Failed() || record_.clusters.Failed() || record_.marks.Failed()) return false;
+
+    for (size_t i = end_; i < record_.marks.Count(); ++i) record_.marks[i].ops += more_ops;
+    for (size_t i = ops; moved_.down && i < record_.ops.Count(); ++i) {
+      TTF_TextDrawOp &op = record_.ops[i];
+      (op.kind == TTF_DRAWOP_FILL ? op.fill.rect : op.glyph.dst).y += moved_.down;
+    }
+    for (size_t i = clusters; i < record_.clusters.Count(); ++i) {
+      TTF_SubString &cluster = record_.clusters[i];
+      cluster.offset += moved_.bytes;
+      cluster.line_index += moved_.lines;
+      cluster.cluster_index += more_clusters;
+      cluster.rect.y += moved_.down;
+    }
+    auto is_end = [](const TTF_SubString &cluster) {
+      return cluster.flags & (TTF_SUBSTR_LINE_LAST | TTF_SUBSTR_TEXT_LAST);
+    };
+    for (size_t i = clusters; i < record_.clusters.Count() && is_end(record_.clusters[i]); ++i) {
+      TakeDirection(&record_.clusters[i], &record_.clusters[i - 1]);
+    }
+    return FindLineStarts() && Store();
+  }
+
+  bool FindLineStarts() {
+    List<int> &starts = record_.line_starts;
+    starts.Shorten(first_ ? first_ - 1 : 0);
+    for (size_t i = from_.clusters; i < record_.clusters.Count(); ++i) {
+      const TTF_SubString &cluster = record_.clusters[i];
+      const bool begins_line = cluster.flags & TTF_SUBSTR_LINE_FIRST && !(cluster.flags & TTF_SUBSTR_TEXT_LAST);
+      if (begins_line && cluster.line_index) starts.Push(int(i));
+    }
+    return !starts.Failed();
   }
 
   bool Store() {
     text_->num_lines = int(wrapped_.lines.Count());
     state_.w = wrapped_.width;
     state_.h = height_;
-    state_.num_ops = int(ops_.Count());
-    state_.ops = ops_.Data();
-    state_.num_clusters = int(clusters_.Count());
-    state_.clusters = clusters_.Data();
-    state_.layout->line_starts = line_starts_.Empty() ? nullptr : line_starts_.Data();
-    record_.unchanged = length_;
+    state_.num_ops = int(record_.ops.Count());
+    state_.ops = record_.ops.Data();
+    state_.num_clusters = int(record_.clusters.Count());
+    state_.clusters = record_.clusters.Data();
+    state_.layout->line_starts = record_.line_starts.Empty() ? nullptr : record_.line_starts.Data();
+    record_.length = record_.same_start = record_.same_end = length_;
     return true;
   }
 
   TTF_Text *text_;
   TTF_TextState &state_;
-  TextRecord &record_;
-  List<TTF_TextDrawOp> &ops_;
-  List<TTF_SubString> &clusters_;
-  List<int> &line_starts_;
+  TextRecord &record_;  // with the old layout
   WrappedText &wrapped_;
   TTF_Font &font_;
   const TTF_Direction direction_;
-  const uint32_t script_;
   const int length_;
+  const TextRun run_;
+  TextParts parts_;
+
+  // The new lines are those from first_ to end_. They stand for the old ones up to old_end_, and for what lies between
+  // two places in the old lists.
+  size_t first_ = 0, end_ = 0, old_end_ = 0;
+  Place from_ = {}, to_ = {};
+  struct {
+    int bytes, lines, down;
+  } moved_ = {};  // the lines behind them
+
+  List<TTF_TextDrawOp> ops_;
+  List<TTF_SubString> clusters_;
+  List<TextLineMark> marks_;
   int height_ = 0;                      // of the text, with what is above its first line
-  VYR_Point reach_ = {};                // how large the text must be to cut no glyph so far
-  size_t first_cluster_ = 0;            // that is new
   int line_ = 0, start_ = 0, top_ = 0;  // the line at hand: its number, first byte and upper edge
 };
 

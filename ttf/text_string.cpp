@@ -14,12 +14,14 @@ static bool Splice(TTF_Text *text, size_t offset, const char *inserted, size_t l
   if (offset) memcpy(string, text->text, offset);
   memcpy(string + offset, inserted, length);
   memcpy(string + offset + length, tail, rest + 1);
-  const char *old = text->text;
-  size_t same = offset;
-  while (old && old[same] && old[same] == string[same]) ++same;
+  const char *old = text->text ? text->text : "";
+  const size_t old_length = strlen(old), shorter = std::min(old_length, size - 1);
+  size_t same_start = offset, same_end = rest;
+  while (same_start < shorter && old[same_start] == string[same_start]) ++same_start;
+  while (same_end < shorter && old[old_length - 1 - same_end] == string[size - 2 - same_end]) ++same_end;
   VYR_FreeMemory(text->text);
   text->text = string;
-  return MarkText(text, int(same)), true;
+  return MarkText(text, int(same_start), int(same_end)), true;
 }
 
 // What an argument pair means; 0 for nothing.
@@ -66,5 +68,5 @@ bool TTF_DeleteTextString(TTF_Text *text, int offset, int length) {
   if (length < 0 || length > old - offset) length = old - offset;
   if (length == old) return RemoveString(text), true;
   memmove(text->text + offset, text->text + offset + length, size_t(old - offset - length + 1));
-  return MarkText(text, offset), true;
+  return MarkText(text, offset, old - offset - length), true;
 }

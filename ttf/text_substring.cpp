@@ -26,7 +26,8 @@ class Clusters {
   }
   TTF_SubString Start() const {
     TTF_SubString start = first_[0];
-    start.length = start.rect.w = 0;
+    start.length = 0;
+    start.rect = EdgeOf(start, false);
     return start;
   }
 
@@ -52,18 +53,16 @@ class Clusters {
   }
 
   static void Merge(TTF_SubString *into, const TTF_SubString &cluster) {
-    VYR_Rect both;
     into->flags |= cluster.flags;
-    if (VYR_GetRectUnion(&into->rect, &cluster.rect, &both)) into->rect = both;
+    Unite(&into->rect, cluster.rect);
+  }
+
+  const TTF_SubString *FirstOf(int line) const {
+    if (line >= text_->num_lines) return &Last();
+    return first_ + (line ? text_->internal->layout->line_starts[line - 1] : 0);
   }
 
  private:
-  const TTF_SubString *FirstOf(int line) const {
-    if (line >= text_->num_lines) return &Last();
-    int index = line ? text_->internal->layout->line_starts[line - 1] : 0;
-    return index < 0 ? &Last() : first_ + index;
-  }
-
   const TTF_Text *text_;
   const TTF_SubString *first_;
   int count_;
@@ -72,33 +71,54 @@ class Clusters {
 // Finds the cluster at a point, or else the nearest.
 class Finder {
  public:
-  Finder(TTF_Direction direction, int x, int y) : x_(x), y_(y), horizontal_(!IsVertical(direction)) {}
+  Finder(TTF_Text *text, int x, int y)
+      : record_(*Inside(text)), x_(x), y_(y), horizontal_(!IsVertical(TTF_GetTextDirection(text))) {}
 
-  TTF_SubString Find(const Clusters &clusters) const {
-    const TTF_SubString *nearest = nullptr;
-    int64_t least = 0;
-    for (const TTF_SubString &cluster : clusters) {
-      if (Hits(cluster)) return cluster;
-      int64_t distance = DistanceTo(cluster.rect);
-      if (!nearest || distance < least) nearest = &cluster, least = distance;
+  TTF_SubString Find() const {
+    const TTF_SubString *from = record_.clusters.begin(), *to = record_.clusters.end();
+    if (horizontal_ && record_.state.font->line_skip > 0) Narrow(&from, &to);
+    for (const TTF_SubString *line = from, *next; line != to; line = next) {
+      next = std::find_if(line, to, [=](const TTF_SubString &other) { return other.line_index != line->line_index; });
+      if (const TTF_SubString *hit = FindInLine(line, next)) return *hit;
     }
-    return *nearest;
+    return *std::min_element(from, to, [this](const TTF_SubString &a, const TTF_SubString &b) {
+      return DistanceTo(a.rect) < DistanceTo(b.rect);
+    });
   }
 
  private:
-  // The first and the last cluster of a line also have all that is beside the line.
-  bool Hits(const TTF_SubString &cluster) const {
-    const VYR_Rect &rect = cluster.rect;
-    bool in_row = y_ >= rect.y && y_ < rect.y + rect.h;
-    bool inside = in_row && x_ >= rect.x && x_ < rect.x + rect.w;
-    bool backward = (cluster.flags & TTF_SUBSTR_DIRECTION_MASK) == TTF_DIRECTION_RTL;  // the text may not say
-    if (cluster.flags & TTF_SUBSTR_LINE_LAST) {
-      return horizontal_ && in_row && (backward ? x_ <= rect.x : x_ >= rect.x);
+  // Lines lie below each other: those that are further away than some cluster near the point don't matter.
+  void Narrow(const TTF_SubString **from, const TTF_SubString **to) const {
+    auto first_below = [&](int64_t y) {
+      return std::partition_point(
+          *from, *to, [=](const TTF_SubString &cluster) { return int64_t(cluster.rect.y) + cluster.rect.h / 2 < y; });
+    };
+    const VYR_Rect &near = std::min(first_below(y_), *to - 1)->rect;
+    const int64_t reach = std::max<int64_t>(DistanceTo(near) / 100, near.h) + 1;
+    const TTF_SubString *first = first_below(y_ - reach);
+    *to = first_below(y_ + reach);
+    *from = first;
+  }
+
+  // The start and the end of a line also have all that is beside it.
+  const TTF_SubString *FindInLine(const TTF_SubString *from, const TTF_SubString *to) const {
+    bool before_all = true, behind_all = true;
+    for (const TTF_SubString *cluster = from; cluster != to; ++cluster) {
+      const VYR_Rect &rect = cluster->rect;
+      if (y_ < rect.y || y_ >= rect.y + rect.h) {
+        before_all = behind_all = false;
+        continue;
+      }
+      before_all &= x_ < rect.x;
+      behind_all &= x_ >= rect.x + rect.w;
+      if (x_ >= rect.x && x_ < rect.x + rect.w) return cluster;
     }
-    if (horizontal_ && in_row && cluster.flags & TTF_SUBSTR_LINE_FIRST) {
-      return backward ? x_ > rect.x || inside : x_ < rect.x + rect.w;
-    }
-    return inside;
+    if (!horizontal_ || before_all == behind_all) return nullptr;
+    const auto line = size_t(from->line_index);
+    const bool leftwards = line < record_.marks.Count() && record_.marks[line].leftwards;
+    if (before_all != leftwards) return from;
+    const auto is_end = [](const TTF_SubString &cluster) { return cluster.flags & TTF_SUBSTR_LINE_LAST; };
+    return std::find_if(from, to - 1, is_end);
   }
 
   int64_t DistanceTo(const VYR_Rect &rect) const {
@@ -106,6 +126,7 @@ class Finder {
     return horizontal_ ? 100 * y + x : 100 * x + y;
   }
 
+  const TextRecord &record_;
   const int x_, y_;
   const bool horizontal_;
 };
@@ -150,7 +171,7 @@ bool TTF_GetTextSubStringForLine(TTF_Text *text, int line, TTF_SubString *substr
 bool TTF_GetTextSubStringForPoint(TTF_Text *text, int x, int y, TTF_SubString *substring) {
   if (!Prepare(text, substring)) return false;
   Clusters clusters(text);
-  *substring = clusters.Empty() ? clusters.Nothing() : Finder(TTF_GetTextDirection(text), x, y).Find(clusters);
+  *substring = clusters.Empty() ? clusters.Nothing() : Finder(text, x, y).Find();
   return true;
 }
 
@@ -181,28 +202,64 @@ static TTF_SubString **Pack(const List<TTF_SubString> &pieces, int *count) {
   return block;
 }
 
+// Adds the clusters of a line from one up to another. Where the line runs in two directions, what follows in the text
+// may stand elsewhere: each group of neighbours is a piece then.
+static void AddPieces(const Clusters &clusters, const TTF_SubString *from, const TTF_SubString *to,
+                      List<TTF_SubString> *pieces) {
+  const TTF_SubString *line = clusters.FirstOf(from->line_index), *line_end = clusters.FirstOf(from->line_index + 1);
+  const int first = from->cluster_index, behind = first + int(to - from);
+  const size_t before = pieces->Count();
+  auto turns = [=](const TTF_SubString &other) { return (other.flags ^ from->flags) & TTF_SUBSTR_DIRECTION_MASK; };
+  if (std::any_of(line, line_end, turns)) {
+    List<TTF_SubString> row;  // as it is seen
+    for (; line < line_end; ++line) {
+      if (line->rect.w > 0) row.Push(*line);
+    }
+    std::sort(row.begin(), row.end(), [](const TTF_SubString &a, const TTF_SubString &b) {
+      return a.rect.x != b.rect.x ? a.rect.x < b.rect.x : a.offset < b.offset;
+    });
+    bool goes_on = false;
+    for (const TTF_SubString &next : row) {
+      const bool wanted = next.cluster_index >= first && next.cluster_index < behind;
+      if (wanted && goes_on) {
+        Clusters::Merge(&(*pieces)[pieces->Count() - 1], next);
+      } else if (wanted) {
+        pieces->Push(next);
+      }
+      goes_on = wanted && !pieces->Failed();
+    }
+    std::sort(pieces->begin() + before, pieces->end(),
+              [](const TTF_SubString &a, const TTF_SubString &b) { return a.offset < b.offset; });
+  }
+  if (pieces->Count() > before) return;
+  TTF_SubString piece = *from;
+  while (++from < to) Clusters::Merge(&piece, *from);
+  pieces->Push(piece);
+}
+
 static void FindPieces(const Clusters &clusters, int offset, int length, List<TTF_SubString> *pieces) {
   int end;
   if (length < 0) length = clusters.Last().offset;
   if (!CheckedAdd(offset, length, &end)) end = clusters.Last().offset;
-  TTF_SubString first = clusters.At(offset), last = clusters.Before(clusters.At(end)), piece = first;
-  auto close = [&](int behind) { piece.length = behind - piece.offset, pieces->Push(piece); };
-  if (first.cluster_index == last.cluster_index) {
-    if (!length) {
-      if ((piece.flags & TTF_SUBSTR_DIRECTION_MASK) != TTF_DIRECTION_RTL) piece.rect.x += piece.rect.w;
-      piece.length = piece.rect.w = 0;
+  TTF_SubString first = clusters.At(offset);
+  const TTF_SubString last = clusters.Before(clusters.At(end));
+  const int behind = last.offset + last.length;
+  if (first.cluster_index >= last.cluster_index) {
+    if (first.cluster_index > last.cluster_index) {
+      first.length = behind - first.offset;
+    } else if (!length) {
+      first.rect = EdgeOf(first, true);
+      first.length = 0;
     }
-    return pieces->Push(piece);
+    return pieces->Push(first);
   }
-  for (int i = first.cluster_index + 1; i <= last.cluster_index; ++i) {
-    if (clusters[i].line_index == piece.line_index) {
-      Clusters::Merge(&piece, clusters[i]);
-    } else {
-      close(clusters[i].offset);
-      piece = clusters[i];
-    }
+  const TTF_SubString *from = &clusters[first.cluster_index], *to = &clusters[last.cluster_index] + 1, *next;
+  for (; from < to; from = next) {
+    next = std::find_if(from, to, [=](const TTF_SubString &other) { return other.line_index != from->line_index; });
+    AddPieces(clusters, from, next, pieces);
   }
-  close(last.offset + last.length);
+  int stop = behind;
+  for (size_t i = pieces->Count(); i--; stop = (*pieces)[i].offset) (*pieces)[i].length = stop - (*pieces)[i].offset;
 }
 
 TTF_SubString **TTF_GetTextSubStringsForRange(TTF_Text *text, int offset, int length, int *count) {

@@ -2,9 +2,9 @@
 // the length of the text, not with its square. One thread a font.
 #include <algorithm>
 #include <cstring>
-#include <vyr3/utf8.h>
 
 #include "base/errors.h"
+#include "bidi.h"
 #include "extent.h"
 
 // What lies so near to the end of a stretch may look different when the text goes on.
@@ -21,36 +21,39 @@ static int LengthOfParagraph(const char *text, int length) {
 }
 
 namespace {
-// A text that is being broken, and how high its glyphs reach so far.
+// A text that is being broken.
 struct Breaking {
   const TextRun &run;
   const Wrapping &wrapping;
-  List<TTF_TextLine> *lines;
+  TextParts parts{run};
+  List<TTF_TextLine> lines{};
   int stretch = 128;  // bytes to look at for the next line
-  int top = INT_MAX, bottom = 0;
 };
 }  // namespace
 
-// The bytes behind `at` that fit into a width; at least the first cluster if something must.
-static bool FindFit(Breaking *breaking, int at, int width, bool must, int *fit) {
+// The bytes that fit into a line of some width; at least the first cluster if something must.
+static bool FindFit(Breaking *breaking, int width, bool must, TTF_TextLine *line, int *fit) {
   const TextRun &run = breaking->run;
+  const int at = line->start;
   const char *text = run.text + at;
   for (int size = breaking->stretch, left = run.length - at;; size *= 2) {
     int seen = std::min(size, left), length = LengthOfParagraph(text, seen);
     bool whole = length < seen || seen == left;
     while (!whole && length && (text[length] & 0xC0) == 0x80) --length;  // between characters
+    TextRun part;
     TTF_GlyphPositions positions;
-    if (!LayoutGlyphs({run.font, text, length, run.direction, run.script}, &positions)) {
+    if (!breaking->parts.Get(at, length, &part) || !LayoutGlyphs(part, &positions)) {
       return VYR_SetError("Error measure text");
     }
-    LineExtent line(run.font, positions, breaking->wrapping.margin);
+    PlaceAsRead(&positions);
+    LineExtent extent(run.font, positions, breaking->wrapping.margin);
     bool more;
-    while ((more = line.Add()) && line.WidthSoFar() <= width) continue;
-    if (!whole && (!more || line.Latest().cluster > length - kGuard)) continue;
-    *fit = !more ? left : line.Latest().cluster || !must ? line.Latest().cluster : line.Latest().cluster_end;
+    while ((more = extent.Add()) && extent.WidthSoFar() <= width) continue;
+    if (!whole && (!more || extent.Latest().cluster > length - kGuard)) continue;
+    *fit = !more ? left : extent.Latest().cluster || !must ? extent.Latest().cluster : extent.Latest().cluster_end;
     breaking->stretch = std::max(64, std::min(*fit, length) * 5 / 4 + kGuard);
-    breaking->top = std::min(breaking->top, line.Top());
-    breaking->bottom = std::max(breaking->bottom, line.Bottom());
+    line->top = extent.Top();
+    line->bottom = extent.Bottom();
     return true;
   }
 }
@@ -62,7 +65,7 @@ static int FindNextLine(const char *text, int length, int fit, bool wrapped) {
   while (done < fit) {
     const char *at = text + done;
     size_t left = size_t(length - done);
-    uint32_t character = VYR_StepUTF8(&at, &left);
+    uint32_t character = StepCharacter(&at, &left);
     done = int(at - text);
     bool ends = character == '\n' || (wrapped && character == '\r' && (done == length || *at != '\n'));
     if (ends || character == ' ' || character == '\t' || character == '\r') blank = done;
@@ -76,23 +79,24 @@ static int FindNextLine(const char *text, int length, int fit, bool wrapped) {
 static bool FindLines(Breaking *breaking, int at) {
   const TextRun &run = breaking->run;
   const Wrapping &wrapping = breaking->wrapping;
-  List<TTF_TextLine> &lines = *breaking->lines;
+  List<TTF_TextLine> &lines = breaking->lines;
   for (;;) {
     if (wrapping.trim && at && run.text[at - 1] != '\n') {
       while (at < run.length && IsBlank(run.text[at])) ++at;
     }
-    bool first = lines.Empty();
-    if (!first) {
+    if (!lines.Empty()) {
       TTF_TextLine &last = lines[lines.Count() - 1];
       last.length = at - last.start;
     }
     if (at == run.length) return true;
-    int left = run.length - at, fit = left;
-    lines.Push({at, left});
+    const bool first = !at && lines.Empty();
+    const int left = run.length - at;
+    int width = wrapping.width, fit = left;
+    if (first) width = ClampToInt(std::max(int64_t(width) - wrapping.first_x, int64_t(1)));
+    TTF_TextLine line = {at, left, 0, 0, 0};
+    if (wrapping.width && !FindFit(breaking, width, !first, &line, &fit)) return false;
+    lines.Push(line);
     if (lines.Failed()) return false;
-    int width = first ? ClampToInt(std::max(int64_t(wrapping.width) - wrapping.first_x, int64_t(1))) : wrapping.width;
-    if (wrapping.width && !FindFit(breaking, at, width, !first, &fit)) return false;
-    lines[lines.Count() - 1].top = breaking->top, lines[lines.Count() - 1].bottom = breaking->bottom;
     int next = FindNextLine(run.text + at, left, fit, wrapping.width);
     if (next == left) return true;
     at += next;
@@ -111,57 +115,72 @@ static void TrimLine(const char *text, TTF_TextLine *line, bool last, bool trim)
   while (trim && line->length && IsSpace(text[line->length - 1])) --line->length;
 }
 
-static bool MeasureLines(Breaking *breaking, size_t kept, int *widest) {
-  const TextRun &run = breaking->run;
-  *widest = kept ? (*breaking->lines)[kept - 1].widest : 1;
-  for (size_t i = kept; i < breaking->lines->Count(); ++i) {
-    TTF_TextLine &line = (*breaking->lines)[i];
+static bool MeasureLines(Breaking *breaking) {
+  for (TTF_TextLine &line : breaking->lines) {
+    TextRun part;
     TextExtent extent;
-    TextRun part = {run.font, run.text + line.start, line.length, run.direction, run.script};
+    if (!breaking->parts.Get(line.start, line.length, &part)) return false;
     if (!TTF_GetTextExtent(part, breaking->wrapping.margin, &extent)) return false;
-    *widest = std::max(*widest, extent.width);
-    breaking->top = std::min(breaking->top, extent.top);
-    breaking->bottom = std::max(breaking->bottom, extent.bottom);
-    line.widest = *widest, line.top = breaking->top, line.bottom = breaking->bottom;
+    line.width = extent.width, line.top = extent.top, line.bottom = extent.bottom;
   }
   return true;
 }
 
-bool TTF_WrapText(const TextRun &given, const Wrapping &wrapping, WrappedText *wrapped, size_t kept) {
-  const int start = kept ? wrapped->lines[kept].start : 0;
-  wrapped->lines.Shorten(kept);
+// The size of a text of one line or none.
+static bool MeasureOnly(const TextRun &run, const Wrapping &wrapping, WrappedText *wrapped) {
+  TextExtent extent;
+  TextRun measured = run;
+  measured.length = LengthOfParagraph(run.text, run.length);  // without the line feed
+  if (!TTF_GetTextExtent(measured, wrapping.margin, &extent)) return false;
+  const bool text_object = wrapping.margin == Margin::kCut;  // somebody may be about to type more
+  if (!extent.width && measured.length == run.length && !text_object) return VYR_SetError("Text has zero width");
+  wrapped->width = std::max(extent.width, 1);
+  if (wrapping.width) {
+    const bool left = run.font->alignment == TTF_HORIZONTAL_ALIGN_LEFT;
+    wrapped->width = left ? std::min(wrapped->width, wrapping.width) : wrapping.width;
+  }
+  wrapped->height = std::max(extent.height, run.font->line_skip);
+  return true;
+}
+
+static void MeasureAll(const TTF_Font *font, const Wrapping &wrapping, WrappedText *wrapped) {
+  int widest = 1, top = INT_MAX, bottom = 0;
+  for (const TTF_TextLine &line : wrapped->lines) {
+    widest = std::max(widest, line.width);
+    top = std::min(top, line.top);
+    bottom = std::max(bottom, line.bottom);
+  }
+  wrapped->width = wrapping.width ? wrapping.width : widest;
+  const int64_t height = int64_t(bottom) - top + 2 * (font->outline + MarginOf(font, wrapping.margin));
+  const int64_t skip = font->line_skip;
+  wrapped->height = ClampToInt(int64_t(wrapped->lines.Count() - 1) * skip + std::max(height, skip));
+}
+
+bool TTF_WrapText(const TextRun &given, const Wrapping &wrapping, WrappedText *wrapped, const ChangedLines &changed) {
+  List<TTF_TextLine> &lines = wrapped->lines;
   wrapped->width = wrapped->height = 0;
   if (!RequireText(given.font, given.text)) return false;
   if (wrapping.width < 0) return InvalidParameter("wrap_width");
   TextRun run = given;
   run.length = int(strnlen(run.text, size_t(run.length)));
-  Breaking breaking = {run, wrapping, &wrapped->lines};
-  if (kept) breaking.top = wrapped->lines[kept - 1].top, breaking.bottom = wrapped->lines[kept - 1].bottom;
-  if (!FindLines(&breaking, start)) return false;
-  const List<TTF_TextLine> &lines = wrapped->lines;
-  bool one = lines.Count() <= 1, left = run.font->alignment == TTF_HORIZONTAL_ALIGN_LEFT;
-  TextExtent whole = {};
-  TextRun measured = run;
-  if (one) measured.length = LengthOfParagraph(run.text, run.length);  // without the line feed
-  if (one && !TTF_GetTextExtent(measured, wrapping.margin, &whole)) return false;
-  bool text_object = wrapping.margin == Margin::kCut;  // somebody may be about to type more
-  if (one && !whole.width && measured.length == run.length && !text_object) return VYR_SetError("Text has zero width");
 
-  for (size_t i = kept - !!kept; i < lines.Count(); ++i) {
-    TrimLine(run.text, &lines[i], i + 1 == lines.Count(), wrapping.trim);
+  // The changed lines are broken as if the text ended with them.
+  const bool to_end = changed.end == lines.Count();
+  TextRun part = run;
+  if (!to_end) part.length = lines[changed.end].start + changed.longer;
+  Breaking breaking = {part, wrapping};
+  if (!FindLines(&breaking, changed.first ? lines[changed.first].start : 0)) return false;
+  const size_t added = breaking.lines.Count();
+  for (size_t i = 0; i < added; ++i) {
+    TrimLine(run.text, &breaking.lines[i], to_end && i + 1 == added, wrapping.trim);
   }
-  if (wrapping.width) {
-    wrapped->width = one && left ? std::clamp(whole.width, 1, wrapping.width) : wrapping.width;
-  } else {
-    wrapped->width = std::max(whole.width, 1);
-    if (!one && !MeasureLines(&breaking, kept, &wrapped->width)) return false;
-  }
-  if (!one) {
-    int around = run.font->outline + MarginOf(run.font, wrapping.margin);
-    whole.height = ClampToInt(int64_t(breaking.bottom) - breaking.top + 2 * around);
-  }
-  int skip = run.font->line_skip;
-  wrapped->height = ClampToInt(int64_t(lines.Count() - 1) * skip + std::max(whole.height, skip));
+  const bool several = changed.first + added + (lines.Count() - changed.end) > 1;
+  if (several && !wrapping.width && !MeasureLines(&breaking)) return false;
+  for (size_t i = changed.end; i < lines.Count(); ++i) lines[i].start += changed.longer;
+  lines.Replace(changed.first, changed.end, &breaking.lines);
+  if (lines.Failed()) return false;
+  if (!several) return MeasureOnly(run, wrapping, wrapped);
+  MeasureAll(run.font, wrapping, wrapped);
   return true;
 }
 

@@ -57,7 +57,8 @@ TEST_F(Layouts, TellHowMuchFits) {
   };
   for (auto [text, limit, length, width] :
        {Case{"abcd", 13, 2, 12}, Case{"abcd", 12, 2, 12}, Case{"abcd", 0, 4, 24}, Case{"abcd", 24, 4, 24},
-        Case{"abcd", 3, 0, 0}, Case{"\u00E4\u00E4b", 12, 4, 12}, Case{"\u05D0\u05D1\u05D2", 10, 4, 10}}) {
+        Case{"abcd", 3, 0, 0}, Case{"\u00E4\u00E4b", 12, 4, 12}, Case{"\u05D0\u05D1\u05D2", 10, 4, 10},
+        Case{"ab\u05D0\u05D1\u05D2", 20, 4, 18}}) {  // in the order of the text, not as it is seen
     int measured;
     size_t fitting;
     EXPECT_TRUE(TTF_MeasureString(font, text, 0, limit, &measured, &fitting));

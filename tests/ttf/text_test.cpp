@@ -164,6 +164,62 @@ TEST_F(Texts, PointsFindTheirClusters) {
   }
 }
 
+// A click in the second half of such a line once led to its end.
+TEST_F(Texts, MayBeginWithALetterAndItsMark) {
+  BlockFont marked(u"abc\u0301");
+  TTF_Font *font = marked.Open();
+  TTF_SetTextFont(text_, font);
+  TTF_SetTextString(text_, "a\u0301bc", 0);
+  EXPECT_EQ(At(0).flags & TTF_SUBSTR_DIRECTION_MASK, TTF_DIRECTION_LTR);
+  for (int offset : {0, 3, 4}) {
+    const VYR_Rect place = At(offset).rect;
+    EXPECT_EQ(Hit(place.x + place.w / 2, 5), offset);
+  }
+  TTF_CloseFont(font);
+}
+
+// Each character takes 10 pixels of the column. All of them were once in the same place.
+TEST_F(Texts, HavePlacesInVerticalText) {
+  TTF_SetTextString(text_, "abc", 0);
+  struct Case {
+    TTF_Direction direction;
+    std::vector<std::string> clusters;
+  };
+  for (const Case &expected :
+       {Case{TTF_DIRECTION_TTB, {"0+1/0 0,0 4x10 t text line", "1+1/0 0,10 4x10 t", "3+0/0 0,30 4x0 t end"}},
+        Case{TTF_DIRECTION_BTT, {"0+1/0 0,20 4x10 b text line", "1+1/0 0,10 4x10 b", "3+0/0 0,0 4x0 b end"}}}) {
+    TTF_SetTextDirection(text_, expected.direction);
+    ASSERT_TRUE(TTF_UpdateText(text_)) << VYR_GetError();
+    const TTF_SubString *clusters = text_->internal->clusters;
+    EXPECT_EQ((std::vector<std::string>{Print(clusters[0]), Print(clusters[1]), Print(clusters[3])}),
+              expected.clusters);
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(Hit(3, clusters[i].rect.y + 5), i);
+  }
+}
+
+// An emoji or a letter with high accents once moved its own line down, into the next one.
+TEST_F(Texts, LinesKeepTheirDistance) {
+  BlockFont more(u"\u03B1");
+  TTF_Font *tall = more.Open(20);  // 14 pixels high, 6 more than there are above the baseline
+  TTF_AddFallbackFont(font_, tall);
+  for (auto [string, first] : {std::pair{"a\n\u03B1\n\nb", 0}, {"\u03B1\na\n\nb", 6}}) {
+    TTF_SetTextString(text_, string, 0);
+    TTF_SubString line;
+    for (int i = 0; i < 4; ++i) {
+      ASSERT_TRUE(TTF_GetTextSubStringForLine(text_, i, &line));
+      EXPECT_EQ(line.rect.y, first + 12 * i) << "line " << i << " of " << string;
+    }
+    VYR_Surface *surface = TTF_RenderTextShadedWrapped(font_, string, 0, {0, 0, 0, 255}, {255, 255, 255, 255}, 0);
+    ASSERT_TRUE(surface) << VYR_GetError();
+    auto *pixels = static_cast<const uint8_t *>(surface->pixels);
+    for (int y : {1, 7})
+      EXPECT_TRUE(pixels[(first + 36 + y) * surface->pitch + 2]) << "row " << y << " of the last line";
+    EXPECT_FALSE(pixels[(first + 36) * surface->pitch + 2]);
+    VYR_DestroySurface(surface);
+  }
+  TTF_CloseFont(tall);
+}
+
 TEST_F(Texts, PiecesByOffsetLineAndRange) {
   TTF_SetTextWrapWidth(text_, 14);
   TTF_SetTextString(text_, "abcd ef", 0);  // ab, cd, ef
@@ -202,6 +258,53 @@ TEST_F(Texts, PiecesByOffsetLineAndRange) {
     EXPECT_EQ(size_t(count), found.size());
     VYR_FreeMemory(pieces);
   }
+}
+
+// Prices in Hebrew once read backwards, as did foreign names.
+TEST_F(Texts, MixDirectionsAsPeopleReadThem) {
+  struct Case {
+    const char *text, *seen;  // from left to right, all lines
+  };
+  for (const Case &expected :
+       {Case{"\u05D0\u05D1 150", "150 \u05D1\u05D0"},
+        {"a \u05D0\u05D1 b", "a \u05D1\u05D0 b"},
+        {"\u05D0 1,5% ab", "ab 1,5% \u05D0"},
+        // The second line goes on as the first one runs.
+        {"\u05D0\u05D1\u05D2\u05D0\u05D1\u05D2\u05D0 12 ab", "\u05D0\u05D2\u05D1\u05D0\u05D2\u05D1\u05D0ab 12"},
+        {"ab\n\u05D0\u05D1\nab", "ab\u05D1\u05D0ab"}}) {
+    TTF_SetTextWrapWidth(text_, 60);
+    TTF_SetTextString(text_, expected.text, 0);
+    ASSERT_TRUE(TTF_UpdateText(text_)) << VYR_GetError();
+    std::vector<TTF_SubString> clusters(text_->internal->clusters,
+                                        text_->internal->clusters + text_->internal->num_clusters);
+    std::stable_sort(clusters.begin(), clusters.end(), [](const TTF_SubString &a, const TTF_SubString &b) {
+      return std::pair{a.line_index, a.rect.x} < std::pair{b.line_index, b.rect.x};
+    });
+    std::string seen;
+    for (const TTF_SubString &cluster : clusters) {
+      if (!cluster.rect.w) continue;
+      seen.append(expected.text + cluster.offset, size_t(cluster.length));
+      EXPECT_EQ(Hit(cluster.rect.x + cluster.rect.w / 2, cluster.rect.y + 5), cluster.offset) << expected.text;
+    }
+    EXPECT_EQ(seen, expected.seen);
+  }
+
+  // What follows in the text stands apart: "b" and the first Hebrew letter, with another one between them.
+  TTF_SetTextString(text_, "ab\u05D0\u05D1cd", 0);
+  int count = 0;
+  TTF_SubString **pieces = TTF_GetTextSubStringsForRange(text_, 1, 3, &count);
+  ASSERT_EQ(count, 2) << VYR_GetError();
+  EXPECT_EQ(Print(pieces[0]->rect), "7,0 4x10");
+  EXPECT_EQ(Print(pieces[1]->rect), "19,0 4x10");
+  EXPECT_EQ(pieces[1]->offset, 2);
+  EXPECT_EQ(pieces[1]->length, 2);
+  VYR_FreeMemory(pieces);
+  // Beside the line is its start or its end, as the paragraph runs.
+  EXPECT_EQ(Hit(-5, 5), 0);
+  EXPECT_EQ(Hit(99, 5), 8);
+  TTF_SetTextString(text_, "\u05D0\u05D1ab", 0);
+  EXPECT_EQ(Hit(-5, 5), 6);
+  EXPECT_EQ(Hit(99, 5), 0);
 }
 
 TEST_F(Texts, StepFromPieceToPiece) {
@@ -307,8 +410,18 @@ TEST(TextMemory, EveryLackOfItIsReported) {
   SweepAllocations([&] {
     bool done = TTF_Init();
     TTF_Font *font = done ? latin.Open() : nullptr;
-    TTF_Text *text = font ? TTF_CreateText(nullptr, font, "abc cba", 0) : nullptr;
+    TTF_Text *text = font ? TTF_CreateText(nullptr, font, "abc \u05D0 cba", 0) : nullptr;
     int count;
+    if (text && !TTF_UpdateText(text)) {
+      // It is over when there is memory again. Layouts once kept failing.
+      const bool once = sweep::allocator.first == sweep::allocator.last;
+      for (int i = 0; once && i < 9; ++i) {
+        TTF_SetTextString(text, std::string(size_t(i + 1), 'a').c_str(), 0);
+        EXPECT_TRUE(TTF_UpdateText(text)) << VYR_GetError();
+      }
+      TTF_DestroyText(text);
+      text = nullptr;
+    }
     done = text && TTF_SetTextWrapWidth(text, 20) && TTF_UpdateText(text) && TTF_AppendTextString(text, "cab", 0);
     TTF_SubString **pieces = done ? TTF_GetTextSubStringsForRange(text, 0, -1, &count) : nullptr;
     VYR_FreeMemory(pieces);
@@ -317,6 +430,27 @@ TEST(TextMemory, EveryLackOfItIsReported) {
     TTF_Quit();
     return pieces != nullptr;
   });
+}
+
+// Where a line of Hebrew or Arabic broke once depended on how much of the text behind it was looked at.
+TEST_F(Texts, BreakAfterEditsAsFreshOnes) {
+  TTF_SetFontSize(font_, 11);  // 6.6 pixels a letter
+  std::string paragraph;
+  for (int i = 0; i < 600; ++i) paragraph += i % 7 == 3 ? " " : "\u05D0";
+  for (int width = 60; width < 100; ++width) {
+    TTF_SetTextWrapWidth(text_, width);
+    TTF_SetTextString(text_, (paragraph + "\n" + paragraph).c_str(), 0);
+    ASSERT_TRUE(TTF_UpdateText(text_));
+    TTF_InsertTextString(text_, int(paragraph.size()) + 1, "\u05D1", 0);
+    TTF_Text *fresh = TTF_CreateText(nullptr, font_, text_->text, 0);
+    TTF_SetTextWrapWidth(fresh, width);
+    TTF_SubString line, fresh_line;
+    for (int i = 0; i < fresh->num_lines || !i; ++i) {
+      ASSERT_TRUE(TTF_GetTextSubStringForLine(text_, i, &line) && TTF_GetTextSubStringForLine(fresh, i, &fresh_line));
+      ASSERT_EQ(Print(line), Print(fresh_line)) << "width " << width;
+    }
+    TTF_DestroyText(fresh);
+  }
 }
 
 // ---- Random changes
