@@ -132,7 +132,7 @@ class FontFile {
  public:
   explicit FontFile(VYR_PropertiesID props)
       : io_(static_cast<VYR_IOStream *>(
-            VYR_GetPointerProperty(props, "VYR_mixer.decoder.fluidsynth.soundfont_iostream", nullptr))),
+            VYR_GetPointerProperty(props, MIX_PROP_DECODER_FLUIDSYNTH_SOUNDFONT_IOSTREAM_POINTER, nullptr))),
         close_(VYR_GetBooleanProperty(props, MIX_PROP_AUDIO_LOAD_CLOSEIO_BOOLEAN, false)) {}
   FontFile(const FontFile &) = delete;
   ~FontFile() {
@@ -143,7 +143,7 @@ class FontFile {
   VYR_IOStream *Open(VYR_PropertiesID props) {
     if (io_) return io_;
     close_ = true;
-    const char *path = VYR_GetStringProperty(props, "VYR_mixer.decoder.fluidsynth.soundfont_path", nullptr);
+    const char *path = VYR_GetStringProperty(props, MIX_PROP_DECODER_FLUIDSYNTH_SOUNDFONT_PATH_STRING, nullptr);
     if (path) io_ = morphos_file_open(path, "rb");
     if (!io_) io_ = morphos_file_open("LIBS:soundfonts/GeneralUser GS v1.471.sf2", "rb");
     return io_;
@@ -166,7 +166,7 @@ static bool LoadAudio(FluidAudio *audio, VYR_IOStream *font, VYR_PropertiesID pr
   if (!font) return VYR_SetError("There is no SoundFont for FluidSynth");
   audio->font = VYR_LoadFileFromStream(font, &audio->font_size, false);
   if (!audio->font) return false;
-  auto settings = VYR_PropertiesID(VYR_GetNumberProperty(props, "VYR_mixer.decoder.fluidsynth.props", 0));
+  auto settings = VYR_PropertiesID(VYR_GetNumberProperty(props, MIX_PROP_DECODER_FLUIDSYNTH_PROPS_NUMBER, 0));
   if (!settings) return true;
   audio->settings = VYR_CreateProperties();
   return audio->settings && VYR_CopyProperties(settings, audio->settings);

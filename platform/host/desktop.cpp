@@ -74,7 +74,7 @@ void Run() {
     ViewDesktop(&desktop);
   }
   Leave();
-  if (!ending) GoOnWithoutDesktop();
+  if (!ending) GoOnWithoutDesktop(desktop.x.OpenDisplay);
 }
 
 bool Start() {

@@ -46,7 +46,7 @@ bool SleepForDesktop(HostDesktop *desktop);  // until there are events or somebo
 void RunRequests(HostDesktop *desktop);
 // Its own part: shows the desk until it shall end, or at once returns when this desktop can't.
 void ViewDesktop(HostDesktop *desktop);
-void GoOnWithoutDesktop();  // it can't be shown
-void LoseDesktop();         // it was shown, but no more: the user has logged out, say
+void GoOnWithoutDesktop(bool has_x11);  // it can't be shown
+void LoseDesktop();                     // it was shown, but no more: the user has logged out, say
 
 }  // namespace morphos

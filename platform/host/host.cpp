@@ -419,8 +419,9 @@ const bool is_watching = [] {
 
 void ViewDesktop(HostDesktop *desktop) { Viewer(desktop).Run(); }
 
-void GoOnWithoutDesktop() {
-  fprintf(stderr, "The desktop %s can't show windows: they are drawn in memory only. CTRL-C ends the program.\n",
+void GoOnWithoutDesktop(bool has_x11) {
+  fprintf(stderr, "%s %s: windows are drawn in memory only. CTRL-C ends the program.\n",
+          has_x11 ? "Nothing can be shown on the desktop" : "libX11.so.6 is missing, which shows them on the desktop",
           getenv("DISPLAY"));
   OnPictureChange(nullptr, nullptr);
   Change change;

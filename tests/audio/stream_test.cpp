@@ -220,8 +220,8 @@ TEST(AudioStream, TakesPlanarData) {
 
   Stream mono(kMono, kMono);
   const void *nothing[] = {nullptr};
-  EXPECT_FALSE(VYR_PutAudioStreamPlanarData(mono, nothing, 1, 3));
-  EXPECT_STREQ(VYR_GetError(), "Parameter 'buf' is invalid");
+  EXPECT_TRUE(VYR_PutAudioStreamPlanarData(mono, nothing, 1, 3)) << VYR_GetError();
+  EXPECT_EQ(VYR_GetAudioStreamAvailable(mono), 3 * int(VYR_AUDIO_FRAMESIZE(kMono)));
 }
 
 TEST(AudioStream, HoldsFramesBackUntilItIsFlushed) {

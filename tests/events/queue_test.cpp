@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <vyr3/vyr3.h>
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -70,13 +71,18 @@ TEST_F(Queue, HoldsACertainNumber) {
 
 TEST_F(Queue, SaysThatItHasStopped) {
   VYR_QuitSubSystem(VYR_INIT_EVENTS);
-  VYR_ClearError();
-  VYR_Event event;
-  EXPECT_FALSE(Push(VYR_EVENT_USER));
-  EXPECT_EQ(VYR_PeepEvents(&event, 1, VYR_PEEK_EVENTS, 0, VYR_EVENT_LAST), -1);
-  EXPECT_STREQ(VYR_GetError(), "");
-  EXPECT_EQ(VYR_PeepEvents(&event, 1, VYR_GET_EVENTS, 0, VYR_EVENT_LAST), -1);
-  EXPECT_STREQ(VYR_GetError(), "The event system has been shut down");
+  VYR_Event event = {};
+  const std::function<bool()> calls[] = {
+      [&] { return Push(VYR_EVENT_USER); },
+      [&] { return VYR_PeepEvents(&event, 1, VYR_ADD_EVENTS, 0, VYR_EVENT_LAST) >= 0; },
+      [&] { return VYR_PeepEvents(&event, 1, VYR_PEEK_EVENTS, 0, VYR_EVENT_LAST) >= 0; },
+      [&] { return VYR_PeepEvents(&event, 1, VYR_GET_EVENTS, 0, VYR_EVENT_LAST) >= 0; },
+  };
+  for (auto &call : calls) {
+    VYR_ClearError();
+    EXPECT_FALSE(call());
+    EXPECT_STREQ(VYR_GetError(), "The event system has been shut down");
+  }
   EXPECT_FALSE(VYR_WaitEvent(&event));
   EXPECT_FALSE(VYR_HasEvents(0, VYR_EVENT_LAST));
 }
