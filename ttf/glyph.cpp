@@ -157,9 +157,6 @@ static bool TTF_LoadGlyph(TTF_Font *font, TTF_CachedGlyph *glyph, Look look, int
   if (!LoadSlot(font, glyph->index, look)) return false;
   FT_GlyphSlot slot = font->face->glyph;
   bool outline = slot->format == FT_GLYPH_FORMAT_OUTLINE;
-  if (look == Look::kLCD && slot->format == FT_GLYPH_FORMAT_BITMAP) {
-    return VYR_SetError("LCD mode not possible with bitmap font");
-  }
   if (!glyph->measured) Measure(font, glyph);
   if (!MayBeSoLarge(font, 1, glyph->box.width, glyph->box.rows)) return VYR_SetError("Glyph too large");
   if (outline) FT_Outline_Translate(&slot->outline, shift, 0);

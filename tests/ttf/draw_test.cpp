@@ -176,6 +176,21 @@ TEST_F(Drawing, KnowsColouredGlyphs) {
   VYR_DestroySurface(text);
 }
 
+// One emoji once cost the whole text.
+TEST_F(Drawing, ShowsColouredPicturesInGreyForLCD) {
+  const PictureFont file(std::vector<uint32_t>(26, 0xFF000000));
+  TTF_Font *colored = file.Open(16);
+  ASSERT_TRUE(TTF_AddFallbackFont(font, colored));
+  VYR_Surface *text = TTF_RenderTextLCD(font, "z", 0, kRed, kPaper);
+  ASSERT_TRUE(text) << VYR_GetError();
+  uint8_t r, g, b, a;
+  VYR_ReadSurfacePixel(text, text->w / 2, text->h / 2, &r, &g, &b, &a);
+  EXPECT_TRUE(r == kRed.r && g == kRed.g && b == kRed.b);
+  VYR_DestroySurface(text);
+  TTF_RemoveFallbackFont(font, colored);
+  TTF_CloseFont(colored);
+}
+
 // Such fonts have a few sizes, which also have numbers. Emoji once were seven times as high as the text around them.
 TEST_F(Drawing, ScalesColouredPictures) {
   const PictureFont file({0xFFFF0000, 0x8000FF00});
