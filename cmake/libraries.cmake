@@ -47,7 +47,8 @@ function(vyr_library name prefix)
 
   add_library(${name} STATIC ${root}/link/base.cpp ${wrappers} ${made}/${prefix}_link.cpp)
   target_compile_options(${name} PRIVATE $<$<COMPILE_LANGUAGE:CXX>:${INSIDE}>)
-  target_compile_definitions(${name} PRIVATE LIBRARY_NAME="${name}.library" LIBRARY_BASE=${prefix}_Base)
+  target_compile_definitions(${name} PRIVATE LIBRARY_NAME="${name}.library" LIBRARY_BASE=${prefix}_Base
+    LIBRARY_REVISION=${revision} LIBRARY_ORDER=$<IF:$<STREQUAL:${name},vyr3>,101,102>)
   target_link_libraries(${name} PUBLIC morphos)
   add_dependencies(${name} ${name}_library)
 
@@ -65,12 +66,12 @@ function(vyr_library name prefix)
     get_filename_component(place ${place} DIRECTORY)
     install(FILES ${header} DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}/${place})
   endforeach()
-  # From there, so that the whole may be moved. Programs look for the libraries where they were installed first: the way
-  # through pkgconfig/ ends when the development files go.
+  # From there, so that the whole may be moved. That way leads through pkgconfig/ and ends when the development files go:
+  # then programs look where the libraries were installed.
   file(RELATIVE_PATH includes /${CMAKE_INSTALL_LIBDIR}/pkgconfig /${CMAKE_INSTALL_INCLUDEDIR})
   set(installed "@installed@")  # known at install
   configure_file(${root}/cmake/library.pc.in ${made}/${name}.pc.in @ONLY)
-  install(CODE "set(installed \"\${CMAKE_INSTALL_PREFIX}/${system_folder}\")
+  install(CODE "get_filename_component(installed \"\${CMAKE_INSTALL_PREFIX}/${system_folder}\" ABSOLUTE)
     configure_file(\"${made}/${name}.pc.in\" \"${made}/${name}.pc\" @ONLY)")
   install(FILES ${made}/${name}.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)
 endfunction()

@@ -60,24 +60,20 @@ std::string Getenv(const char *name) {
 }
 
 constexpr char kRamName[] = "morphos-XXXXXX";
+// Tells a folder that was made for RAM: from the user's own of such a name, until the last of it is removed.
+constexpr mode_t kRamMode = S_ISVTX | S_IRWXU;
 
-// Whether a folder of the host was made for RAM:, not by the user for something else.
-bool IsRam(const fs::path &folder) {
-  std::error_code error;
-  std::string name = folder.filename().string();
-  return name.size() == strlen(kRamName) && !name.compare(0, 8, kRamName, 8) &&
-         fs::is_directory(folder / "ENV", error) && fs::is_directory(folder / "T", error);
-}
-
-// Folders of programs that were killed are still there, but nobody locks them.
+// Folders of programs that were killed, or couldn't remove all, are still there, but nobody locks them.
 void RemoveAbandoned(const std::string &parent) {
   std::error_code error;
   for (auto &entry : fs::directory_iterator(parent, error)) {
-    if (!IsRam(entry.path())) continue;
+    std::string name = entry.path().filename().string();
+    if (name.size() != strlen(kRamName) || name.compare(0, 8, kRamName, 8)) continue;
     int handle = open(entry.path().c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
     struct ::stat folder;
     if (handle < 0) continue;
-    if (!fstat(handle, &folder) && folder.st_uid == getuid() && !flock(handle, LOCK_EX | LOCK_NB))
+    if (!fstat(handle, &folder) && (folder.st_mode & 07777) == kRamMode && folder.st_uid == getuid() &&
+        !flock(handle, LOCK_EX | LOCK_NB))
       fs::remove_all(entry.path(), error);
     close(handle);
   }
@@ -91,22 +87,20 @@ bool HasRoom(const std::string &folder) {
 bool MakeRam(const std::string &parent) {
   if (!HasRoom(parent)) return false;
   RemoveAbandoned(parent);
-  for (int tries = 0; tries < 100; ++tries) {
-    std::string folder = parent + "/" + kRamName;
-    if (!mkdtemp(folder.data())) return false;
-    int handle = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    struct ::stat made;
-    // Another program may have taken the folder for an abandoned one before it was locked.
-    if (handle >= 0 && !flock(handle, LOCK_EX) && !lstat(folder.c_str(), &made)) {
-      std::error_code error;
-      paths.ram = fs::canonical(folder, error).string(), paths.ram_handle = handle;
-      mkdir((folder + "/ENV").c_str(), 0700);
-      mkdir((folder + "/T").c_str(), 0700);
-      return true;
-    }
+  std::string folder = parent + "/" + kRamName;
+  if (!mkdtemp(folder.data())) return false;
+  int handle = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  if (handle < 0 || flock(handle, LOCK_EX)) {
     if (handle >= 0) close(handle);
+    rmdir(folder.c_str());
+    return false;
   }
-  return false;
+  fchmod(handle, kRamMode);  // now that it is locked, no other program takes it for an abandoned one
+  std::error_code error;
+  paths.ram = fs::canonical(folder, error).string(), paths.ram_handle = handle;
+  mkdir((folder + "/ENV").c_str(), 0700);
+  mkdir((folder + "/T").c_str(), 0700);
+  return true;
 }
 
 std::string RamFolder() {

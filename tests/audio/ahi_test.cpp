@@ -229,7 +229,8 @@ TEST_F(Ahi, HearsWhatTheExamplePlays) {
   const std::string input = folder + "/input.wav";
   if (access(program.c_str(), X_OK)) GTEST_SKIP() << "not built";
   WriteWav(input, 20000);
-  const int result = system(("MORPHOS_SOUND=" + file + " '" + program + "' " + input).c_str());
+  setenv("PROGRAM", program.c_str(), 1);  // whatever its path has that a shell would take for its own
+  const int result = system(("MORPHOS_SOUND=" + file + " \"$PROGRAM\" " + input).c_str());
   if (WEXITSTATUS(result) == 126) GTEST_SKIP() << "made for another machine";
   ASSERT_EQ(result, 0);
   auto read = [](const std::string &path) {

@@ -16,6 +16,9 @@ using Animation = std::unique_ptr<IMG_Animation, FreeAnimation>;
 
 inline VYR_IOStream *Open(const FileBytes &bytes) { return VYR_IOFromConstMem(bytes.data(), bytes.size()); }
 
+// Whether the library was built with it.
+inline bool HasWebP() { return IMG_SaveWEBP(nullptr, nullptr, 0) || !strstr(VYR_GetError(), "built without WebP"); }
+
 // What save(stream) writes.
 template <class Save>
 FileBytes Write(Save save) {

@@ -10,7 +10,8 @@
 #include "tests/sweep.h"
 #include "tests/system/temporary_folder.h"
 
-static const char *const kTypes[] = {"gif", "png", "webp"};
+static const std::vector<const char *> kTypes =
+    HasWebP() ? std::vector{"gif", "png", "webp"} : std::vector{"gif", "png"};
 static const char *const kTexts[] = {IMG_PROP_METADATA_TITLE, IMG_PROP_METADATA_AUTHOR, IMG_PROP_METADATA_DESCRIPTION,
                                      IMG_PROP_METADATA_COPYRIGHT, IMG_PROP_METADATA_CREATION_TIME};
 
@@ -106,6 +107,7 @@ TEST(Animation, TimeDoesNotDrift) {
 }
 
 TEST(Animation, AnyPictureIsOneOfOneFrame) {
+  if (!HasWebP()) GTEST_SKIP() << "without WebP";
   Picture picture = Noise(9, 5, VYR_PIXELFORMAT_RGB24);
   for (const char *type : {"bmp", "png", "webp"}) {
     const FileBytes file =
@@ -125,6 +127,7 @@ static void ExpectError(bool failed, const char *text) {
 
 // The wrong arguments once emptied the file that was to be replaced, and a full disk went unnoticed.
 TEST(Animation, SavesTheWholeOrNothing) {
+  if (!HasWebP()) GTEST_SKIP() << "without WebP";
   TemporaryFolder folder;
   Animation animation(IMG_LoadAnimationFromStream(Open(Sample("gif")), true));
   ASSERT_TRUE(animation);

@@ -6,6 +6,7 @@ static FileBytes Save(const Picture &picture, float quality) {
 }
 
 TEST(WebP, QualityOf100KeepsEveryPixel) {
+  if (!HasWebP()) GTEST_SKIP() << "without WebP";
   Picture clear = Drawing(1), solid = Noise(33, 17, VYR_PIXELFORMAT_BGR24),
           keyed = Noise(20, 10, VYR_PIXELFORMAT_INDEX8);
   VYR_SetSurfaceColorKey(keyed.get(), true, 3);
@@ -24,6 +25,7 @@ TEST(WebP, QualityOf100KeepsEveryPixel) {
 }
 
 TEST(WebP, AnAnimationCanBeAStillPicture) {
+  if (!HasWebP()) GTEST_SKIP() << "without WebP";
   Picture first = Drawing(1), second = Drawing(2);
   VYR_Surface *frames[] = {first.get(), second.get()};
   int delays[] = {10, 10};
@@ -35,6 +37,7 @@ TEST(WebP, AnAnimationCanBeAStillPicture) {
 
 // Damaged files ask for gigabytes.
 TEST(WebP, AFewBytesAreNoHugePicture) {
+  if (!HasWebP()) GTEST_SKIP() << "without WebP";
   FileBytes file = Save(Drawing(1), 100);
   for (int i = 21; i < 24; ++i) file[i] = 0xFF;  // 16384 wide, and nearly as high
   file[24] |= 0x0F;
@@ -51,6 +54,7 @@ static void PushChunk(FileBytes &file, const char *type, std::string data) {
 
 // Other programs write the same texts in many ways.
 TEST(WebP, ReadsTextsOfOtherWriters) {
+  if (!HasWebP()) GTEST_SKIP() << "without WebP";
   const struct {
     std::string document;
     const char *title;

@@ -14,7 +14,11 @@
 
 namespace {
 
-using CodecsTest = MixerTest;
+struct CodecsTest : MixerTest {
+  void SetUp() override {
+    if (!HasAllCodecs()) GTEST_SKIP() << "without all codecs";
+  }
+};
 
 // In Hz, by the way through zero.
 int PitchOf(const Decoded &sound, int channel) {
@@ -288,6 +292,7 @@ TEST_F(CodecsTest, DamagedFilesEnd) {
 
 // Another task opens the libraries for itself, and finds what is there then.
 TEST(Codecs, AreLeftOutWithoutTheirLibrary) {
+  if (!HasAllCodecs()) GTEST_SKIP() << "without all codecs";
   SetMissing("vorbisfile.library", true);
   Bytes names;
   std::thread([&] {
@@ -307,6 +312,7 @@ TEST(Codecs, AreLeftOutWithoutTheirLibrary) {
 }
 
 TEST(Codecs, SurviveEveryLackOfMemory) {
+  if (!HasAllCodecs()) GTEST_SKIP() << "without all codecs";
   for (const Bytes &file : {Ramp({"LOOPSTART=5000", "LOOPLENGTH=300"}), ReadFile("song.ogg"), ReadFile("song.opus"),
                             ReadFile("song.mp3"), Module()}) {
     SweepAllocations([&] {
@@ -341,8 +347,9 @@ static void TestWithFluidSynth(const Bytes &test) {
   if (getenv("LOOKED_FOR_FLUIDSYNTH") || sizeof(void *) < 8 || !std::filesystem::exists(kFolder)) {
     GTEST_SKIP() << "There is no FluidSynth.";
   }
-  const Bytes command = Bytes("LOOKED_FOR_FLUIDSYNTH=1 LD_LIBRARY_PATH=") + kFolder + " '" + program +
-                        "' --gtest_brief=1 --gtest_filter=CodecsTest." + test;
+  setenv("PROGRAM", program.c_str(), 1);  // whatever its path has that a shell would take for its own
+  const Bytes command = Bytes("LOOKED_FOR_FLUIDSYNTH=1 LD_LIBRARY_PATH=") + kFolder +
+                        " \"$PROGRAM\" --gtest_brief=1 --gtest_filter=CodecsTest." + test;
   EXPECT_EQ(system(command.c_str()), 0);
 }
 

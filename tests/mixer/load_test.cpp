@@ -183,6 +183,7 @@ TEST_F(Loading, DecodesWithoutAMixer) {
 
 // Some decoders once went on for ever, or repeated what they had.
 TEST_F(Loading, EndsWhereAFileCannotBeReadOn) {
+  if (!HasAllCodecs()) GTEST_SKIP() << "without all codecs";
   Bytes blocks;
   for (int i = 0; i < 40; ++i) blocks += LE(1000 * i, 2) + Zeros(2) + Field("", 56, 'a');
   const Bytes files[] = {Ramp({}), Wav(WavFormat(17, 1, 4, 60, LE(113, 2)) + ChunkLE("data", blocks))};
@@ -207,6 +208,7 @@ TEST_F(Loading, EndsWhereAFileCannotBeReadOn) {
 
 // Half of a sound was once taken for all of it.
 TEST_F(Loading, FailsWhereADriveDoes) {
+  if (!HasAllCodecs()) GTEST_SKIP() << "without all codecs";
   const std::pair<const char *, Bytes> files[] = {
       {"WAV", Wav(WavFormat(1, 1, 16, 2) + ChunkLE("data", Count16(1, 5000)))},
       {"ADPCM", Wav(WavFormat(17, 1, 4, 60, LE(113, 2)) + ChunkLE("data", Zeros(6000)))},
@@ -240,6 +242,7 @@ TEST_F(Loading, FailsWhereADriveDoes) {
 
 // Sounds once became endless, as the number of their loops was lost.
 TEST(LoadingSounds, KeepsLoopsInEveryLackOfMemory) {
+  if (!HasAllCodecs()) GTEST_SKIP() << "without all codecs";
   const std::pair<Bytes, int> files[] = {{Ramp({"LOOPSTART=5000", "LOOPLENGTH=3000", "LOOPCOUNT=3"}), 26000},
                                          {ReadFile("song.ogg"), 38000},
                                          {ReadFile("song.opus"), 38000}};

@@ -126,6 +126,7 @@ TEST_F(Tags, ReadAllFormsOfText) {
 }
 
 TEST_F(Tags, CommentsMayTellTimes) {
+  if (!HasAllCodecs()) GTEST_SKIP() << "without all codecs";
   auto decode = [](const std::vector<Bytes> &comments) { return Decode(Ramp(comments), {.most = 1}); };
   const int rate = decode({}).spec.freq;
   const struct {
@@ -153,6 +154,7 @@ TEST_F(Tags, CommentsMayTellTimes) {
 
 // Fields whose names were chosen for it once took minutes.
 TEST_F(Tags, HaveThousandsOfFieldsAtMost) {
+  if (!HasAllCodecs()) GTEST_SKIP() << "without all codecs";
   std::vector<std::pair<Bytes, Bytes>> items;
   std::vector<Bytes> comments;
   for (int i = 0; i < 6000; ++i) {

@@ -44,6 +44,16 @@ inline Bytes Count16(int first, int count, bool big_endian = false) {
   return bytes;
 }
 
+// Whether the library was built with all packages behind its decoders.
+inline bool HasAllCodecs() {
+  Bytes names;
+  MIX_Init();
+  for (int i = 0; i < MIX_GetNumAudioDecoders(); ++i) names += MIX_GetAudioDecoder(i) + Bytes(" ");
+  MIX_Quit();
+  const auto has = [&](const char *name) { return names.find(name) != Bytes::npos; };
+  return has("FLAC") && has("VORBIS") && has("OPUS") && has("MPG123") && has("XMP");
+}
+
 // One of those in files/.
 inline Bytes ReadFile(const Bytes &name) {
   size_t size = 0;
