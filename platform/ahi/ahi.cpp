@@ -106,7 +106,7 @@ class Unit {
   template <auto Transfer, class Byte>
   bool UseHost(Byte *samples, size_t frames);
   void PlayToFile(const uint8_t *samples, size_t frames, const SoundFormat &format, uint64_t begin);
-  bool WaitUntil(uint64_t time, bool for_next);
+  bool WaitUntil(uint64_t time, uint64_t length);
   bool Aborted() {
     std::lock_guard guard(lock_);
     return aborted_;
@@ -200,14 +200,16 @@ int8_t Unit::Do(AHIRequest *request) {
   return write ? Play(request, format) : Record(request, format);
 }
 
-// for_next: in simulated time, until the next request waits. False when this one is aborted.
-bool Unit::WaitUntil(uint64_t time, bool for_next) {
+// length: of the sound that ends then; 0 for a recording. Simulated time waits for the next sound, and then moves on by
+// at least this one's length, however late it is: who gets requests back at once takes the output for a broken one.
+// False when this request is aborted.
+bool Unit::WaitUntil(uint64_t time, uint64_t length) {
   std::unique_lock guard(lock_);
   if (output.pace == AUDIO_SIMULATED) {
     constexpr auto kPatience = std::chrono::milliseconds(500);
-    changed_.wait_for(guard, kPatience, [&] { return aborted_ || !for_next || requests_.size() > 1; });
+    changed_.wait_for(guard, kPatience, [&] { return aborted_ || !length || requests_.size() > 1; });
     uint64_t now = Now();
-    if (!aborted_ && time > now) SkipTime(time - now);
+    if (!aborted_) SkipTime(std::max(length, time > now ? time - now : 0));
     return !aborted_;
   }
   for (uint64_t now; !aborted_ && (now = Now()) < time;) changed_.wait_for(guard, std::chrono::nanoseconds(time - now));
@@ -219,7 +221,8 @@ int8_t Unit::Play(AHIRequest *request, const SoundFormat &format) {
   if (output.pace == AUDIO_AT_ONCE) return request->actual = request->length, 0;
   if (request->link && silent_) ++output.gaps;
   uint64_t begin = silent_ ? Now() : end_;
-  end_ = begin + frames * kSecond / format.frequency;
+  const uint64_t length = frames * kSecond / format.frequency;
+  end_ = begin + length;
   bool to_file;
   {
     std::lock_guard guard(output.lock);
@@ -238,7 +241,7 @@ int8_t Unit::Play(AHIRequest *request, const SoundFormat &format) {
     request->actual = request->length;
     return Aborted() ? IOERR_ABORTED : 0;
   }
-  bool whole = WaitUntil(end_, true);
+  bool whole = WaitUntil(end_, length);
   if (!whole) frames = std::min<uint64_t>(frames, (std::max(Now(), begin) - begin) * format.frequency / kSecond);
   if (to_file) PlayToFile(samples.data(), frames, format, begin);
   request->actual = uint32_t(frames * format.FrameSize());
@@ -293,7 +296,7 @@ int8_t Unit::Record(AHIRequest *request, const SoundFormat &format) {
   } else {
     static const WavSound nothing;
     whole = output.pace == AUDIO_AT_ONCE ||
-            WaitUntil(recording_since_ + (recorded_ + frames) * kSecond / format.frequency, false);
+            WaitUntil(recording_since_ + (recorded_ + frames) * kSecond / format.frequency, 0);
     if (whole) (file ? *file : nothing).Copy(recorded_, frames, format, request->data);
   }
   if (!whole) return IOERR_ABORTED;
