@@ -50,7 +50,7 @@ bool VYR_WriteAsyncIO(VYR_AsyncIO *asyncio, void *ptr, uint64_t offset, uint64_t
                       void *userdata);
 
 /* Closes the file when the outcomes of all its other tasks have been collected. With flush the outcome tells whether
-   everything reached the disk. */
+   all that was written reached the disk; writes that failed have their own outcomes. */
 bool VYR_CloseAsyncIO(VYR_AsyncIO *asyncio, bool flush, VYR_AsyncIOQueue *queue, void *userdata);
 
 /* Reads a whole file. Its one outcome has a buffer with a NUL behind the data; free it with VYR_FreeMemory. */

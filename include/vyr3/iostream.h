@@ -76,7 +76,8 @@ VYR_IOStream *VYR_IOFromDynamicMem(void);
 /* Your own functions; the record is copied. On failure userdata still belongs to you. */
 VYR_IOStream *VYR_OpenIO(const VYR_IOStreamInterface *iface, void *userdata);
 
-/* Closes and frees the stream, on failure too. False with an error when something could not be written. */
+/* Closes and frees the stream, on failure too. False with an error when that fails; a write that failed before has said
+   so itself. */
 bool VYR_CloseIO(VYR_IOStream *context);
 
 /* The stream's own properties, or 0 with an error. */

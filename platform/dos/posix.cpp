@@ -79,7 +79,9 @@ static int Describe(const char *path, const char *function, int (*ask)(const cha
              Seconds(object.st_mtim),
              Seconds(object.st_atim),
              object.st_mode & 07777,
-             uint32_t(object.st_nlink)};
+             uint32_t(object.st_nlink),
+             object.st_uid,
+             object.st_gid};
   return 0;
 }
 int stat(const char *path, FileStatus *status) { return Describe(path, "stat", ::stat, status); }
@@ -93,6 +95,11 @@ int access(const char *path, int mode) {
 int chmod(const char *path, uint32_t mode) {
   Place place = Reach(path, "chmod", ERROR_WRITE_PROTECTED);
   return place ? ::chmod(place.path.c_str(), mode) : -1;
+}
+
+int chown(const char *path, uint32_t owner, uint32_t group) {
+  Place place = Reach(path, "chown", ERROR_WRITE_PROTECTED);
+  return place ? ::chown(place.path.c_str(), owner, group) : -1;
 }
 
 int mkdir(const char *path, uint32_t mode) {

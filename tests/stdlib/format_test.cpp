@@ -61,6 +61,8 @@ TEST(Format, WhatCompilersAcceptTakesItsArgument) {
   EXPECT_EQ(Format("% d|% d|%+ d|%'d %s", 5, -5, 5, 1000, "end"), " 5|-5|+5|1000 end");
   EXPECT_EQ(Format("%td %jd %qd %s", ptrdiff_t(-3), intmax_t(-4), -5LL, "end"), "-3 -4 -5 end");
   EXPECT_EQ(Format("%e %G %F %a %s", 1.5, 2.5, 3.5, 4.5, "end"), "1.5 2.5 3.500000 4.5 end");
+  EXPECT_EQ(Format("%b %Zd %s", 5u, size_t(6), "end"), "101 6 end");
+  EXPECT_EQ(Format("%lc%C", wint_t(0x20AC), wint_t(0xE4)), "\u20AC\u00E4");
   int count = 7;
   EXPECT_EQ(Format("%Lf%n %Cs", 1.5L, &count, 'x'), "1.500000 xs");
   EXPECT_EQ(count, 7);

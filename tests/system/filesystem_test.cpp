@@ -157,6 +157,10 @@ TEST(CopyFile, CopiesAllOrLeavesNothing) {
   EXPECT_TRUE(VYR_CopyFile(from.c_str(), to.c_str()));
   EXPECT_EQ(folder.Read("to"), text);
   std::filesystem::remove(to);
+  std::filesystem::permissions(from, std::filesystem::perms(0600));
+  EXPECT_TRUE(VYR_CopyFile(from.c_str(), to.c_str()));
+  EXPECT_EQ(int(std::filesystem::status(to).permissions()), 0600) << "a private file's copy is private";
+  std::filesystem::remove(to);
 
   // A file copied onto itself was once emptied.
   std::filesystem::create_hard_link(from, link);

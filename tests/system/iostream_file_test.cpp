@@ -2,6 +2,7 @@
 #include <control.h>
 #include <gtest/gtest.h>
 #include <proto/dos.h>
+#include <unistd.h>
 #include <vyr3/vyr3.h>
 
 #include <atomic>
@@ -215,6 +216,12 @@ TEST(WholeFile, IsSeenWholeOrNotAtAll) {
   EXPECT_EQ(int(std::filesystem::status(first.beside).permissions()), 0600);
   EXPECT_TRUE(EndFile(first, VYR_WriteIO(first.stream, "new", 3) == 3));
   EXPECT_EQ(int(std::filesystem::status(name).permissions()), 0640);
+  if (!chown(name.c_str(), 1234, 1235)) {  // who may give files away leaves them to their owners
+    EXPECT_TRUE(VYR_SaveFile(name.c_str(), "newer", 5));
+    posix::FileStatus status;
+    ASSERT_EQ(posix::lstat(name.c_str(), &status), 0);
+    EXPECT_TRUE(status.owner == 1234 && status.group == 1235);
+  }
   std::filesystem::remove(name);
   ASSERT_TRUE(BeginFile(&first, name.c_str()) && BeginFile(&second, name.c_str()));
   VYR_WriteIO(first.stream, "1111", 4);

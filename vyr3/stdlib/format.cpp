@@ -4,6 +4,7 @@
 #include <vyr3/format.h>
 #include <vyr3/memory.h>
 #include <vyr3/string.h>
+#include <vyr3/utf8.h>
 #include <vyr3/wide_string.h>
 
 #include <algorithm>
@@ -314,6 +315,7 @@ const char *ReadSize(const char *format, Size &size) {
         size = Size::LongDouble;
         break;
       case 'z':
+      case 'Z':
         size = Size::Size;
         break;
       case 'I':
@@ -352,6 +354,11 @@ const char *Convert(Output &output, const char *format, Arguments &arguments) {
       spec.radix = 8;
       PrintIntegerArgument(output, spec, size, arguments, false);
       break;
+    case 'b':
+    case 'B':
+      spec.radix = 2;
+      PrintIntegerArgument(output, spec, size, arguments, false);
+      break;
     case 'x':
     case 'X':
       spec.radix = 16;
@@ -385,9 +392,13 @@ const char *Convert(Output &output, const char *format, Arguments &arguments) {
       VYR_PrintWideString(output, spec, va_arg(arguments.list, const wchar_t *));
       break;
     case 'c':
-    case 'C':
-      output.Put(char(va_arg(arguments.list, int)));
+    case 'C': {
+      const int character = va_arg(arguments.list, int);
+      char text[4] = {char(character)};
+      const bool wide = *format == 'C' || size != Size::Int;
+      output.Put(text, wide ? size_t(VYR_EncodeUTF8(uint32_t(character), text) - text) : 1);
       break;
+    }
     case 'p':
       PrintPointer(output, spec, va_arg(arguments.list, void *));
       break;

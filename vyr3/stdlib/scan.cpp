@@ -56,7 +56,7 @@ class Scanner {
     format = ReadModifiers(stored ? format : format + 1, conversion);
     if (!*format) return format;
     if (*format != 'c') SkipSpace();
-    if (*format == 'n' || (stored && strchr("diuoxXpfFeEgGaAscSC[", *format)))
+    if (*format == 'n' || (stored && strchr("diuobxXpfFeEgGaAscSC[", *format)))
       conversion.to = va_arg(arguments_, void *);
     switch (*format) {
       case 'd':
@@ -70,6 +70,9 @@ class Scanner {
         break;
       case 'o':
         ScanUnsigned(conversion, 8);
+        break;
+      case 'b':
+        ScanUnsigned(conversion, 2);
         break;
       case 'x':
       case 'X':
@@ -130,6 +133,7 @@ class Scanner {
           break;
         case 't':
         case 'z':
+        case 'Z':
           conversion.size = Size::Size;
           break;
         case 'I':

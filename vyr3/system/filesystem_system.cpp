@@ -112,8 +112,11 @@ static bool CopyContents(VYR_IOStream *source, VYR_IOStream *destination) {
 
 bool VYR_SYS_CopyFile(const char *oldpath, const char *newpath) {
   Owner<VYR_IOStream, VYR_CloseIO> source(morphos_file_open(oldpath, "rb"));
+  posix::FileStatus old;
+  const uint32_t mode = source && !posix::stat(oldpath, &old) ? old.mode & 0666 : 0666;  // a private file's copy is one
   // Refused for the source itself.
-  return source && SaveFile(newpath, [&](VYR_IOStream *copy) { return CopyContents(source.Get(), copy); });
+  return source && SaveFile(
+                       newpath, [&](VYR_IOStream *copy) { return CopyContents(source.Get(), copy); }, mode);
 }
 
 static bool IsDirectory(const char *path) {
