@@ -9,10 +9,11 @@
 find_package(PkgConfig REQUIRED)
 option(REQUIRE_ALL "Fail when a package is missing that the libraries can use" OFF)
 
-if(CMAKE_SYSTEM_PROCESSOR STREQUAL ppc)  # it has packages of its own, all static
+if(CMAKE_SYSTEM_PROCESSOR STREQUAL ppc)  # it has packages of its own, all static but OpenGL
   execute_process(COMMAND ${CMAKE_SOURCE_DIR}/tools/powerpc-packages OUTPUT_VARIABLE folder
                   OUTPUT_STRIP_TRAILING_WHITESPACE COMMAND_ERROR_IS_FATAL ANY)
   set(ENV{PKG_CONFIG_LIBDIR} ${folder}/lib/pkgconfig)
+  file(COPY ${folder}/lib/libOSMesa.so.8 DESTINATION ${CMAKE_BINARY_DIR}/emulated)
 endif()
 
 function(vyr_package name)

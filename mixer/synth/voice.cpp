@@ -7,7 +7,9 @@ namespace {
 struct Curve {
   float volume[128];
   constexpr Curve() : volume{} {
-    for (int i = 0; i < 128; ++i) volume[i] = float(__builtin_exp2(6.0 * (i - 127) / 127));
+    constexpr double kStep = 0.96778327049280243;  // 127 of them are 1 / 64
+    double level = 1;
+    for (int i = 127; i >= 0; --i, level *= kStep) volume[i] = float(level);
   }
 };
 constexpr Curve kCurve;

@@ -210,13 +210,17 @@ uint32_t Wait(uint32_t mask) {
 #endif
 
 // Calls function(data) with the stack pointer at top. The frame pointer (on PowerPC the back chain) leads from there to
-// the caller's stack, so debuggers see through it.
+// the caller's stack, so debuggers see through it. Link-time optimization may part it from its caller, so it is global.
 extern "C" void morphos_call_on_stack(void *data, void *top, void (*function)(void *));
-#if defined __x86_64__
 asm(R"(
   .text
+  .globl morphos_call_on_stack
+  .hidden morphos_call_on_stack
   .type morphos_call_on_stack, @function
 morphos_call_on_stack:
+)"
+#if defined __x86_64__
+    R"(
   .cfi_startproc
   push %rbp
   .cfi_def_cfa_offset 16
@@ -229,13 +233,29 @@ morphos_call_on_stack:
   .cfi_def_cfa %rsp, 8
   ret
   .cfi_endproc
-  .size morphos_call_on_stack, .-morphos_call_on_stack
-)");
+)"
+#elif defined __aarch64__
+    R"(
+  .cfi_startproc
+  stp x29, x30, [sp, -16]!
+  .cfi_def_cfa_offset 16
+  .cfi_offset x29, -16
+  .cfi_offset x30, -8
+  mov x29, sp
+  .cfi_def_cfa_register x29
+  mov sp, x1
+  blr x2
+  mov sp, x29
+  .cfi_def_cfa_register sp
+  ldp x29, x30, [sp], 16
+  .cfi_def_cfa_offset 0
+  .cfi_restore x29
+  .cfi_restore x30
+  ret
+  .cfi_endproc
+)"
 #elif defined __powerpc__ && !defined __powerpc64__
-asm(R"(
-  .text
-  .type morphos_call_on_stack, @function
-morphos_call_on_stack:
+    R"(
   mflr 0
   stw 0, 4(1)
   stw 1, -16(4)
@@ -246,11 +266,13 @@ morphos_call_on_stack:
   lwz 0, 4(1)
   mtlr 0
   blr
-  .size morphos_call_on_stack, .-morphos_call_on_stack
-)");
+)"
 #else
 #error "Say here how to call a function on another stack."
 #endif
+    R"(
+  .size morphos_call_on_stack, .-morphos_call_on_stack
+)");
 
 namespace {
 struct StackCall {

@@ -247,7 +247,7 @@ TEST(LoadingSounds, KeepsLoopsInEveryLackOfMemory) {
                                          {ReadFile("song.ogg"), 38000},
                                          {ReadFile("song.opus"), 38000}};
   for (const auto &[file, duration] : files)
-    SweepAllocations([&] {
+    SweepAllocations([&file = file, duration = duration] {
       MIX_Audio *audio =
           MIX_Init() ? MIX_LoadAudioFromStream(nullptr, VYR_IOFromConstMem(file.data(), file.size()), false, true)
                      : nullptr;

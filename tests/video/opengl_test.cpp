@@ -11,7 +11,10 @@
 namespace {
 class GLWindow : public testing::Test {
  protected:
-  void SetUp() override { ASSERT_TRUE(VYR_Init(VYR_INIT_VIDEO)) << VYR_GetError(); }
+  void SetUp() override {
+    MoveMouse(nullptr, 0, 0);  // its pointer covers no window
+    ASSERT_TRUE(VYR_Init(VYR_INIT_VIDEO)) << VYR_GetError();
+  }
   void TearDown() override {
     VYR_Quit();
     OfferHardware3D(false);

@@ -56,7 +56,8 @@ WIDE_VECTORS void MixS32(uint8_t *destination, const uint8_t *source, uint32_t l
 }
 
 template <bool swapped>
-WIDE_FUSED void MixF32(uint8_t *destination, const uint8_t *source, uint32_t length, float volume) {
+[[gnu::always_inline]] inline void MixFloats(uint8_t *destination, const uint8_t *source, uint32_t length,
+                                             float volume) {
   Each<uint32_t>(destination, source, length, [=](uint32_t to, uint32_t from) {
     if (swapped) to = SwapBytes(to), from = SwapBytes(from);
     float sum = fmaf(std::bit_cast<float>(from), volume, std::bit_cast<float>(to));
@@ -65,6 +66,11 @@ WIDE_FUSED void MixF32(uint8_t *destination, const uint8_t *source, uint32_t len
     to = std::bit_cast<uint32_t>(sum);
     return swapped ? SwapBytes(to) : to;
   });
+}
+
+WIDE_FUSED void MixF32(bool swapped, uint8_t *destination, const uint8_t *source, uint32_t length, float volume) {
+  if (swapped) return MixFloats<true>(destination, source, length, volume);
+  MixFloats<false>(destination, source, length, volume);
 }
 
 constexpr bool kBigEndian = VYR_AUDIO_F32 == VYR_AUDIO_F32BE;
@@ -95,10 +101,10 @@ bool VYR_MixAudio(uint8_t *destination, const uint8_t *source, VYR_AudioFormat f
       MixS32<!kBigEndian>(destination, source, length, rounded);
       break;
     case VYR_AUDIO_F32LE:
-      MixF32<kBigEndian>(destination, source, length, volume);
+      MixF32(kBigEndian, destination, source, length, volume);
       break;
     case VYR_AUDIO_F32BE:
-      MixF32<!kBigEndian>(destination, source, length, volume);
+      MixF32(!kBigEndian, destination, source, length, volume);
       break;
     default:
       return VYR_SetError("VYR_MixAudio(): unknown audio format");

@@ -21,6 +21,22 @@ struct Filter {
   Row rows[kRows];
 };
 
+// Exact for the angles of half a turn and the numbers up to 1 that are needed here. The library's own functions are no
+// constants for every compiler.
+constexpr float Sine(float angle) {
+  double sum = 0, term = angle;
+  for (int n = 2; n < 32; n += 2) {
+    sum += term;
+    term *= -double(angle) * angle / (n * (n + 1));
+  }
+  return float(sum);
+}
+constexpr float SquareRoot(float x) {
+  double root = 1;
+  for (int i = 0; i < 32; ++i) root = (root + x / root) / 2;
+  return float(root);
+}
+
 // The modified Bessel function I0 of x, where z = (x / 2)^2.
 constexpr float BesselI0(float z) {
   float sum = 0, term = 1, k = 1;
@@ -36,9 +52,9 @@ constexpr float WindowedSinc(int sample) {
   constexpr float kBeta = 7.857260704040527f, kBetaZ = 15.434136390686035f;
   constexpr int kEnd = kCrossings * kSpacing;
   if (!sample) return 1;
-  float sine = std::sin(float(sample % kSpacing) * 0.13089969754219055f) / 3.1415927410125732f;
+  float sine = Sine(float(sample % kSpacing) * 0.13089969754219055f) / 3.1415927410125732f;
   if (sample / kSpacing % 2) sine = -sine;
-  float x = kBeta * std::sqrt(float(kEnd * kEnd - sample * sample) / (kEnd * kEnd));
+  float x = kBeta * SquareRoot(float(kEnd * kEnd - sample * sample) / (kEnd * kEnd));
   return sine * kSpacing / float(sample) * (BesselI0(.25f * x * x) / BesselI0(kBetaZ));
 }
 
@@ -65,8 +81,8 @@ constexpr Filter BuildFilter() {
 alignas(64) constexpr Filter kFilter = BuildFilter();
 
 template <int channels>
-WIDE_FUSED void Resample(const float *__restrict input, float *__restrict output, int frames, uint64_t step,
-                         int64_t position) {
+[[gnu::always_inline]] inline void Resample(const float *__restrict input, float *__restrict output, int frames,
+                                            uint64_t step, int64_t position) {
   // Sums of whole vectors; what lies behind the last channel is dropped.
   constexpr int kLanes = channels == 1 ? 1 : channels <= 4 ? 4 : 8;
   for (int i = 0; i < frames; ++i, output += channels, position += step) {
@@ -86,8 +102,27 @@ WIDE_FUSED void Resample(const float *__restrict input, float *__restrict output
   }
 }
 
-constexpr void (*kLoops[kMaxAudioChannels])(const float *, float *, int, uint64_t, int64_t) = {
-    Resample<1>, Resample<2>, Resample<3>, Resample<4>, Resample<5>, Resample<6>, Resample<7>, Resample<8>};
+WIDE_FUSED void ResampleChannels(int channels, const float *input, float *output, int frames, uint64_t step,
+                                 int64_t position) {
+  switch (channels) {
+    case 1:
+      return Resample<1>(input, output, frames, step, position);
+    case 2:
+      return Resample<2>(input, output, frames, step, position);
+    case 3:
+      return Resample<3>(input, output, frames, step, position);
+    case 4:
+      return Resample<4>(input, output, frames, step, position);
+    case 5:
+      return Resample<5>(input, output, frames, step, position);
+    case 6:
+      return Resample<6>(input, output, frames, step, position);
+    case 7:
+      return Resample<7>(input, output, frames, step, position);
+    case 8:
+      return Resample<8>(input, output, frames, step, position);
+  }
+}
 
 }  // namespace
 
@@ -115,5 +150,5 @@ int64_t VYR_GetResamplerOutputFrameCount(int64_t frames, uint64_t step, int64_t 
 }
 
 void VYR_ResampleAudio(int channels, const float *input, float *output, int frames, uint64_t step, int64_t position) {
-  kLoops[channels - 1](input, output, frames, step, position);
+  ResampleChannels(channels, input, output, frames, step, position);
 }

@@ -35,6 +35,8 @@ void ReportGPUMisuse(const char *condition, const char *function, const char *fi
   if (answer != VYR_ASSERTION_BREAK) return;
 #ifdef __powerpc__
   __asm__ volatile("trap");
+#elif defined __aarch64__
+  __asm__ volatile("brk 0");
 #else
   __asm__ volatile("int3");
 #endif
