@@ -186,18 +186,19 @@ Pads FindKernelPads() {
   return Pads(known.begin(), known.end());
 }
 
-// New files come first, and the right to open them a moment later.
+// New files come first, and the right to open them a moment later. Their folder comes with the first device, and may go
+// with the last.
 void WatchKernelPads(void (*changed)()) {
   static std::once_flag once;
   std::call_once(once, [changed] {
     int watch = inotify_init1(IN_CLOEXEC);
-    if (watch < 0 || inotify_add_watch(watch, kFolder, IN_CREATE | IN_DELETE | IN_ATTRIB) < 0) {
-      if (watch >= 0) close(watch);
-      return;
-    }
+    if (watch < 0) return;
+    auto follow = [watch] { inotify_add_watch(watch, kFolder, IN_CREATE | IN_DELETE | IN_ATTRIB); };
+    inotify_add_watch(watch, "/dev", IN_CREATE);
+    follow();
     StartThread([=] {
       char events[4096];
-      while (read(watch, events, sizeof events) > 0) changed();
+      while (read(watch, events, sizeof events) > 0) follow(), changed();
     });
   });
 }

@@ -558,6 +558,60 @@ TEST_F(Joystick, APadMayCloseWhenAskedForSomething) {
   VYR_DetachVirtualJoystick(id);
 }
 
+// Each of these once called itself without end.
+TEST_F(Joystick, CallbacksMayUpdateTheJoysticks) {
+  Start();
+  Player player;
+  VYR_VirtualJoystickDesc desc = Describe(&player);
+  VYR_VirtualJoystickSensorDesc sensor = {VYR_SENSOR_GYROSCOPE, 100};
+  desc.nsensors = 1;
+  desc.sensors = &sensor;
+  VYR_Gamepad *gamepad = VYR_OpenGamepad(VYR_AttachVirtualJoystick(&desc));
+  ASSERT_TRUE(gamepad) << VYR_GetError();
+  player.update = VYR_UpdateJoysticks;
+  player.asked = [gamepad] {
+    VYR_UpdateJoysticks();
+    VYR_SetGamepadLED(gamepad, 1, 2, 3);
+    VYR_SetGamepadSensorEnabled(gamepad, VYR_SENSOR_GYROSCOPE, true);
+  };
+  auto update = [](void *, VYR_Event *) { return VYR_UpdateJoysticks(), true; };
+  VYR_AddEventWatch(update, nullptr);
+  EXPECT_TRUE(VYR_RumbleGamepad(gamepad, 9, 9, 1));
+  EXPECT_TRUE(VYR_RumbleGamepadTriggers(gamepad, 9, 9, 1));
+  EXPECT_EQ(player.rumble, 9);
+  const float turn[] = {1, 7, 3};
+  VYR_SendJoystickVirtualSensorData(VYR_GetGamepadJoystick(gamepad), VYR_SENSOR_GYROSCOPE, 1, turn, 3);
+  VYR_Delay(5);
+  TakeEvents();
+  EXPECT_EQ(player.rumble, 0);
+  VYR_RemoveEventWatch(update, nullptr);
+  VYR_CloseGamepad(gamepad);
+  VYR_Quit();  // before the player goes
+}
+
+// A button that was held once stayed down for ever, and the one that it had become was only let go.
+TEST_F(Joystick, WhatIsHeldFollowsTheMapping) {
+  Start();
+  Player player;
+  VYR_VirtualJoystickDesc desc = Describe(&player);
+  VYR_JoystickID id = VYR_AttachVirtualJoystick(&desc);
+  VYR_Gamepad *gamepad = VYR_OpenGamepad(id);
+  ASSERT_TRUE(gamepad) << VYR_GetError();
+  VYR_Joystick *joystick = VYR_GetGamepadJoystick(gamepad);
+  VYR_SetJoystickVirtualButton(joystick, 1, true);
+  VYR_SetJoystickVirtualAxis(joystick, 0, 20000);
+  VYR_SetJoystickVirtualAxis(joystick, 5, 32767);
+  TakeEvents();
+  EXPECT_TRUE(VYR_SetGamepadMapping(id, "*,*,a:b1,b:b0,lefty:a0,x:+a5,y:-a5,"));
+  EXPECT_EQ(TakeEvents(), (Strings{"up 1", "down 0", "down 2", "axis 0 0", "axis 1 20000", "axis 5 0", "remapped"}));
+  VYR_SetJoystickVirtualButton(joystick, 1, false);
+  VYR_SetJoystickVirtualAxis(joystick, 0, 0);
+  VYR_SetJoystickVirtualAxis(joystick, 5, -32768);
+  EXPECT_EQ(TakeEvents(), (Strings{"axis 1 0", "up 2", "down 3", "up 0"}));
+  VYR_CloseGamepad(gamepad);
+  VYR_DetachVirtualJoystick(id);
+}
+
 // An answer for an id was once kept for the device that got it later.
 TEST_F(Joystick, NobodyKnowsDevicesBeforeTheyCome) {
   Start();

@@ -57,7 +57,7 @@ void VYR_VIDPIDList::Load() {
   if (!changed_.exchange(false)) return;
   List<uint32_t> *parts[] = {&more_, &without_};
   for (int i = 0; i < 2; ++i) {
-    parts[i]->Clear();
+    parts[i]->Restart();
     if (!hints_[i]) continue;
     const char *value = VYR_GetHint(hints_[i]);
     VYR_ParseVIDPIDList(value ? value : VYR_GetProcessEnvironmentVariable(hints_[i]), *parts[i]);

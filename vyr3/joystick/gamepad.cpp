@@ -346,9 +346,13 @@ bool VYR_SetGamepadSensorEnabled(VYR_Gamepad *gamepad, VYR_SensorType type, bool
   } else if (type == VYR_SENSOR_GYROSCOPE && joystick->gyro_sensor) {
     if (!EnableSystemSensor(joystick->gyro_sensor, &joystick->gyro, enabled)) return false;
   } else {
-    if (joystick->nsensors_enabled == (enabled ? 0 : 1) && !joystick->driver->set_sensors_enabled(joystick, enabled))
-      return false;
-    joystick->nsensors_enabled += enabled ? 1 : -1;
+    const int change = enabled ? 1 : -1;
+    sensor->enabled = enabled;  // before the application's callback, which may come back here
+    joystick->nsensors_enabled += change;
+    if (joystick->nsensors_enabled != enabled || joystick->driver->set_sensors_enabled(joystick, enabled)) return true;
+    joystick->nsensors_enabled -= change;
+    sensor->enabled = !enabled;
+    return false;
   }
   sensor->enabled = enabled;
   return true;

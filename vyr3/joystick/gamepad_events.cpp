@@ -95,18 +95,20 @@ static void Switch(uint64_t timestamp, VYR_Gamepad *gamepad, const VYR_GamepadBi
     VYR_SendGamepadButton(timestamp, gamepad, binding.output, on);
 }
 
+// The binding that an axis drives there; without an output when there is none.
+static VYR_GamepadBinding MatchOf(const VYR_Gamepad *gamepad, int axis, int value) {
+  for (const VYR_GamepadBinding &binding : gamepad->bindings) {
+    if (binding.input_type == VYR_GAMEPAD_BINDTYPE_AXIS && binding.input == axis &&
+        IsWithin(value, binding.input_min, binding.input_max))
+      return binding;
+  }
+  return {};
+}
+
 static void HandleAxis(VYR_Gamepad *gamepad, uint64_t timestamp, int axis, int value) {
   if (axis >= gamepad->joystick->naxes) return;
   const VYR_GamepadBinding last = gamepad->last_match[axis];
-  VYR_GamepadBinding match = {};
-  for (const VYR_GamepadBinding &binding : gamepad->bindings) {
-    if (binding.input_type != VYR_GAMEPAD_BINDTYPE_AXIS || binding.input != axis ||
-        !IsWithin(value, binding.input_min, binding.input_max))
-      continue;
-    match = binding;
-    break;
-  }
-  gamepad->last_match[axis] = match;
+  const VYR_GamepadBinding match = gamepad->last_match[axis] = MatchOf(gamepad, axis, value);
   if (last.output_type && (last.output_type != match.output_type || last.output != match.output))
     Switch(timestamp, gamepad, last, false, 0);
   int output;
@@ -239,4 +241,38 @@ bool VYR_GamepadHasAxis(VYR_Gamepad *gamepad, VYR_GamepadAxis axis) {
 }
 bool VYR_GamepadHasButton(VYR_Gamepad *gamepad, VYR_GamepadButton button) {
   return HasOutput(gamepad, VYR_GAMEPAD_BINDTYPE_BUTTON, button);
+}
+
+// -- Another mapping --
+
+struct HeldElements {
+  bool buttons[VYR_GAMEPAD_BUTTON_COUNT];
+  int16_t axes[VYR_GAMEPAD_AXIS_COUNT];
+
+  explicit HeldElements(VYR_Gamepad *gamepad) {
+    for (int i = 0; i < VYR_GAMEPAD_BUTTON_COUNT; ++i) buttons[i] = VYR_GetGamepadButton(gamepad, VYR_GamepadButton(i));
+    for (int i = 0; i < VYR_GAMEPAD_AXIS_COUNT; ++i) axes[i] = VYR_GetGamepadAxis(gamepad, VYR_GamepadAxis(i));
+  }
+};
+
+void ChangeMapping(VYR_Gamepad *gamepad, VYR_GamepadMappingEntry *entry) {
+  const HeldElements before(gamepad);
+  VYR_ParseGamepadMapping(gamepad, entry);
+  const JoystickAxis *axes = gamepad->joystick->axes;
+  for (int i = 0; i < gamepad->joystick->naxes; ++i) {
+    if (axes[i].sent_initial_value) gamepad->last_match[i] = MatchOf(gamepad, i, axes[i].value);
+  }
+  if (!VYR_WasInit(VYR_INIT_GAMEPAD)) return;
+  const HeldElements now(gamepad);
+  const uint64_t time = VYR_GetTicksNS();
+  ++gamepad->ref_count;  // event watchers may close it
+  for (bool down : {false, true}) {
+    for (int i = 0; i < VYR_GAMEPAD_BUTTON_COUNT; ++i) {
+      if (before.buttons[i] != down && now.buttons[i] == down) VYR_SendGamepadButton(time, gamepad, i, down);
+    }
+  }
+  for (int i = 0; i < VYR_GAMEPAD_AXIS_COUNT; ++i) {
+    if (before.axes[i] != now.axes[i]) VYR_SendGamepadAxis(time, gamepad, i, now.axes[i]);
+  }
+  VYR_CloseGamepad(gamepad);
 }

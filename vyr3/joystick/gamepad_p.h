@@ -50,6 +50,8 @@ void VYR_BeginMappingChange();
 void VYR_EndMappingChange();
 
 void VYR_ParseGamepadMapping(VYR_Gamepad *gamepad, VYR_GamepadMappingEntry *entry);
+// The same for a gamepad that is in use: events tell what is held under another name from now on.
+void ChangeMapping(VYR_Gamepad *gamepad, VYR_GamepadMappingEntry *entry);
 void ReleaseAll(VYR_Gamepad *gamepad);  // events that let go of all its buttons and axes
 
 // The value of a field of the body, such as "type:", up to the next comma; empty without it.

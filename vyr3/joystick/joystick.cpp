@@ -160,10 +160,12 @@ static bool VYR_SetJoystickIDForPlayerIndex(int player, VYR_JoystickID id) {
   auto &players = state->players;
   if (player >= kMostPlayers) return InvalidParameter("player_index");
   if (player >= 0 && player == PlayerOf(id)) return true;
-  while (player >= int(players.Count())) {
-    size_t before = players.Count();
-    players.Push(0);
-    if (players.Count() == before) return false;
+  if (player >= int(players.Count())) {
+    List<VYR_JoystickID> longer;  // lists that have failed stay so, and this one has to go on
+    longer.Append(players.Data(), players.Count());
+    while (!longer.Failed() && player >= int(longer.Count())) longer.Push(0);
+    if (longer.Failed()) return false;
+    players.Swap(&longer);
   }
   VYR_JoystickID former = player >= 0 ? players[player] : 0;
   std::replace(players.begin(), players.end(), id, 0u);

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "devices_p.h"
 #include "joystick_state.h"
@@ -34,10 +35,11 @@ static bool GoesToRest(const JoystickAxis &axis, int16_t value) {
 void VYR_SendJoystickAxis(uint64_t timestamp, VYR_Joystick *joystick, int number, int16_t value) {
   if (number < 0 || number >= joystick->naxes) return;
   JoystickAxis &axis = joystick->axes[number];
+  const bool initial = std::exchange(axis.sending_initial_value, false);
   if (TakesAsFirst(axis, value)) {
     axis.initial_value = axis.value = axis.zero = value;
     axis.has_initial_value = true;
-  } else if (value == axis.value && !axis.sending_initial_value) {
+  } else if (value == axis.value && !initial) {
     return;
   } else {
     axis.has_second_value = true;
@@ -48,9 +50,8 @@ void VYR_SendJoystickAxis(uint64_t timestamp, VYR_Joystick *joystick, int number
     if (std::abs(value - axis.value) <= kTrembles && SignatureOf(joystick->guid) != 'v') return;
     axis.sent_initial_value = axis.sending_initial_value = true;
     VYR_SendJoystickAxis(timestamp, joystick, number, axis.initial_value);
-    axis.sending_initial_value = false;
   }
-  if (VYR_JoystickEventsBlocked() && (axis.sending_initial_value || !GoesToRest(axis, value))) return;
+  if (VYR_JoystickEventsBlocked() && (initial || !GoesToRest(axis, value))) return;
   axis.value = value;
   joystick->update_complete = timestamp;
   VYR_Event event = {};

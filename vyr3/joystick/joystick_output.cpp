@@ -11,24 +11,25 @@ using Operation = bool (*VYR_JoystickDriver::*)(VYR_Joystick *, uint16_t, uint16
 
 static uint64_t After(uint64_t milliseconds) { return std::max<uint64_t>(VYR_GetTicks() + milliseconds, 1); }
 
+// Callbacks of the application may come back to all of these: whatever is on its way is noted before.
 static bool Rumble(VYR_Joystick *joystick, JoystickRumble VYR_Joystick::*kind, Operation operation, uint16_t first,
                    uint16_t second, uint32_t duration_ms) {
   JoystickLock lock;
   if (!CheckJoystick(joystick)) return false;
   JoystickHold hold(joystick);
   JoystickRumble &rumble = joystick->*kind;
+  const JoystickRumble former = rumble;
   if (!duration_ms) first = second = 0;
-  if (first != rumble.first || second != rumble.second) {
-    if (!(joystick->driver->*operation)(joystick, first, second)) return rumble.resend = 0, false;
-    rumble.resend = After(kResendAfter);
+  bool changes = first != former.first || second != former.second;
+  rumble = {};
+  if (first || second) {
+    rumble = {first, second, After(std::min<uint64_t>(duration_ms, kLongestRumble)),
+              changes ? After(kResendAfter) : former.resend};
   }
-  rumble.first = first;
-  rumble.second = second;
-  if (first || second)
-    rumble.expiration = After(std::min<uint64_t>(duration_ms, kLongestRumble));
-  else
-    rumble.expiration = rumble.resend = 0;
-  return true;
+  if (!changes || (joystick->driver->*operation)(joystick, first, second)) return true;
+  rumble = former;
+  rumble.resend = 0;
+  return false;
 }
 
 bool VYR_RumbleJoystick(VYR_Joystick *joystick, uint16_t low_frequency, uint16_t high_frequency, uint32_t duration_ms) {
@@ -45,10 +46,9 @@ static void Keep(VYR_Joystick *joystick, JoystickRumble VYR_Joystick::*kind, Ope
   uint64_t now = VYR_GetTicks();
   if (rumble.expiration && now >= rumble.expiration) {
     Rumble(joystick, kind, operation, 0, 0, 0);
-    rumble.resend = 0;
   } else if (rumble.resend && now >= rumble.resend) {
-    (joystick->driver->*operation)(joystick, rumble.first, rumble.second);
     rumble.resend = After(kResendAfter);
+    (joystick->driver->*operation)(joystick, rumble.first, rumble.second);
   }
 }
 void KeepRumbling(VYR_Joystick *joystick) {
@@ -65,9 +65,8 @@ bool VYR_SetJoystickLED(VYR_Joystick *joystick, uint8_t red, uint8_t green, uint
   joystick->led_green = green;
   joystick->led_blue = blue;
   if (same && VYR_GetTicks() < joystick->led_expiration) return true;
-  bool done = joystick->driver->set_led(joystick, red, green, blue);
   joystick->led_expiration = After(kLightLasts);
-  return done;
+  return joystick->driver->set_led(joystick, red, green, blue);
 }
 
 bool VYR_SendJoystickEffect(VYR_Joystick *joystick, const void *data, int size) {

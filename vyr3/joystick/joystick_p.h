@@ -10,8 +10,8 @@ struct JoystickAxis {
   int16_t zero;            // where it rests
   bool has_initial_value;  // it has told where it is
   bool has_second_value;
-  bool sent_initial_value;  // it has moved, so that events tell of it
-  bool sending_initial_value;
+  bool sent_initial_value;     // it has moved, so that events tell of it
+  bool sending_initial_value;  // what comes next is the initial value
 };
 struct JoystickBall {
   int dx, dy;  // since the application last asked

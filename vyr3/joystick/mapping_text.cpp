@@ -241,14 +241,18 @@ void VYR_ParseGamepadMapping(VYR_Gamepad *gamepad, VYR_GamepadMappingEntry *entr
   ParseBindings(gamepad, body);
   if (gamepad->bindings.Failed()) VYR_FreeMemory(gamepad->bindings.Take());
   if (SignatureOf(entry->guid) == 'h') UseHat(gamepad);
-  // A trigger rests at its end.
+  auto rest_at = [](JoystickAxis &axis, int value) {
+    axis.zero = int16_t(value);
+    if (!axis.sent_initial_value) axis.value = axis.zero;  // else events have told where it is
+  };
+  // A trigger rests at its end, and what is none any more where it began.
+  for (int i = 0; i < joystick->naxes; ++i) rest_at(joystick->axes[i], joystick->axes[i].initial_value);
   for (const VYR_GamepadBinding &binding : gamepad->bindings) {
     if (binding.input_type != VYR_GAMEPAD_BINDTYPE_AXIS || binding.output_type != VYR_GAMEPAD_BINDTYPE_AXIS ||
         binding.output < VYR_GAMEPAD_AXIS_LEFT_TRIGGER || binding.input >= joystick->naxes)
       continue;
     JoystickAxis &axis = joystick->axes[binding.input];
-    axis.zero = int16_t(binding.input_min);
-    axis.has_second_value = true;                          // nothing that it tells on its way is its rest
-    if (!axis.sent_initial_value) axis.value = axis.zero;  // else events have told where it is
+    rest_at(axis, binding.input_min);
+    axis.has_second_value = true;  // nothing that it tells on its way is its rest
   }
 }

@@ -167,7 +167,7 @@ static void Follow(const FormerMapping &former) {
     NoteGamepad(id, now);
     now ? VYR_SendGamepadAdded(id) : VYR_SendGamepadRemoved(id);
   } else if (now && (now != before || now->changes != former.changes)) {
-    if (gamepad) VYR_ParseGamepadMapping(gamepad, now);
+    if (gamepad) ChangeMapping(gamepad, now);
     if (VYR_WasInit(VYR_INIT_GAMEPAD) && !VYR_IsJoystickBeingAdded()) PushDeviceEvent(VYR_EVENT_GAMEPAD_REMAPPED, id);
   }
 }

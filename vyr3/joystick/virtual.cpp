@@ -34,6 +34,7 @@ struct VirtualDevice {
   JoystickTouchpad *touchpads;
   VYR_VirtualJoystickSensorDesc *sensors;
   bool sensors_enabled;
+  bool updating;  // in the application's Update, which isn't called again from within
   SensorReport *reports;
   int num_reports, report_capacity;
   VYR_Joystick *joystick;  // while it is open
@@ -297,19 +298,31 @@ static bool VIRTUAL_JoystickSetSensorsEnabled(VYR_Joystick *joystick, bool enabl
 }
 
 static void ReportSensors(VYR_Joystick *joystick, uint64_t now) {
-  for (int i = 0; Of(joystick) && i < Of(joystick)->num_reports; ++i) {
-    SensorReport report = Of(joystick)->reports[i];
-    if (Of(joystick)->sensors_enabled)
-      VYR_SendJoystickSensor(now, joystick, report.type, report.timestamp, report.data, report.num_values);
+  VirtualDevice *device = Of(joystick);
+  if (!device) return;
+  int count = std::exchange(device->num_reports, 0);
+  OwnedMemory<SensorReport> reports(std::exchange(device->reports, nullptr));
+  device->report_capacity = 0;
+  for (int i = 0; i < count && Of(joystick) && Of(joystick)->sensors_enabled; ++i) {
+    const SensorReport &report = reports[i];
+    VYR_SendJoystickSensor(now, joystick, report.type, report.timestamp, report.data, report.num_values);
   }
-  if (VirtualDevice *device = Of(joystick)) device->num_reports = 0;
 }
 
-// The device may go in the callback, and whenever an event is sent: an event watcher can detach it.
+static void CallUpdate(VYR_Joystick *joystick) {
+  VirtualDevice *device = Of(joystick);
+  if (!device || !device->desc.Update || device->updating) return;
+  device->updating = true;
+  device->desc.Update(device->desc.userdata);
+  if ((device = Of(joystick))) device->updating = false;
+}
+
+// The device may go in the callback, and whenever an event is sent: an event watcher can detach it. Both may update the
+// joysticks, too.
 static void VIRTUAL_JoystickUpdate(VYR_Joystick *joystick) {
   uint64_t now = VYR_GetTicksNS();
   auto device = [joystick] { return Of(joystick); };
-  if (device() && device()->desc.Update) device()->desc.Update(device()->desc.userdata);
+  CallUpdate(joystick);
   if (!device()) return;
   int changes = device()->changes;
   device()->changes = 0;
