@@ -63,7 +63,8 @@ VYR_PropertiesID TTF_GetFontProperties(TTF_Font *font);
 /* Changes whenever images of the font's glyphs become invalid; never 0 but with an error. */
 uint32_t TTF_GetFontGeneration(TTF_Font *font);
 
-/* Fonts to ask, in this order, for characters that a font doesn't have. Closing one takes it away. */
+/* Fonts to ask, in this order, for characters that a font doesn't have. Each keeps its own settings: size, style and
+   outline must be set for all of them. Closing one takes it away. */
 bool TTF_AddFallbackFont(TTF_Font *font, TTF_Font *fallback);
 void TTF_RemoveFallbackFont(TTF_Font *font, TTF_Font *fallback);
 void TTF_ClearFallbackFonts(TTF_Font *font);
@@ -139,6 +140,8 @@ typedef enum TTF_Direction {
   TTF_DIRECTION_TTB,
   TTF_DIRECTION_BTT
 } TTF_Direction;
+/* A direction that is set holds for the whole text, also for numbers and Latin names in it: leave it unset for texts of
+   several directions. The lines of vertical text are columns, the first one at the right. */
 bool TTF_SetFontDirection(TTF_Font *font, TTF_Direction direction);
 TTF_Direction TTF_GetFontDirection(TTF_Font *font);
 
@@ -285,7 +288,8 @@ bool TTF_SetTextEngine(TTF_Text *text, TTF_TextEngine *engine);
 TTF_TextEngine *TTF_GetTextEngine(TTF_Text *text);
 bool TTF_SetTextFont(TTF_Text *text, TTF_Font *font);
 TTF_Font *TTF_GetTextFont(TTF_Text *text);
-bool TTF_SetTextDirection(TTF_Text *text, TTF_Direction direction); /* TTF_DIRECTION_INVALID: the font's */
+/* TTF_DIRECTION_INVALID: the font's. Another one holds for the whole text, as with TTF_SetFontDirection. */
+bool TTF_SetTextDirection(TTF_Text *text, TTF_Direction direction);
 TTF_Direction TTF_GetTextDirection(TTF_Text *text);
 bool TTF_SetTextScript(TTF_Text *text, uint32_t script); /* 0: the font's */
 uint32_t TTF_GetTextScript(TTF_Text *text);

@@ -226,16 +226,16 @@ static VYR_Surface *Render(Mode mode, TTF_Font *font, const char *text, size_t l
 static bool DrawLines(const Page &page, const TextRun &run, const WrappedText &wrapped) {
   const TTF_Font *font = run.font;
   TextParts parts(run);
-  int top = 0;  // the room above the first line, which all lines keep: they stay as far from each other
+  int room;
+  if (!FindRoomAbove(&parts, wrapped, Margin::kKept, &room)) return false;
   for (size_t i = 0; i < wrapped.lines.Count(); ++i) {
     const TTF_TextLine &line = wrapped.lines[i];
     TextRun part;
     TextExtent extent;
     if (!parts.Get(line.start, line.length, &part) || !TTF_GetTextExtent(part, Margin::kKept, &extent)) return false;
-    if (!i) top = extent.y;
-    extent.y = top;
-    int x = AlignLine(font, page.surface->w, extent.width);
-    if (!DrawLine(page, font, extent, x, int(i) * font->line_skip)) return false;
+    extent.y = room;
+    const VYR_Point place = PlaceLine(font, wrapped, IsVertical(run.direction), int(i), extent.width);
+    if (!DrawLine(page, font, extent, place.x, place.y)) return false;
   }
   return true;
 }

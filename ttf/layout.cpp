@@ -34,27 +34,40 @@ bool LayoutGlyphs(const TextRun &run, TTF_GlyphPositions *positions) {
     x += glyph.x_advance;
     y -= glyph.y_advance;
   }
-  positions->x_advance = ClampToInt(x);
-  positions->y_advance = ClampToInt(y);
   return true;
 }
 
-void PlaceAsRead(TTF_GlyphPositions *positions) {
-  auto &glyphs = positions->glyphs;
-  for (size_t i = 0; i < glyphs.Count(); ++i) glyphs[i].x = int(i);  // keeps those of a cluster in order
-  auto comes_first = [&](const TTF_GlyphPosition &a, const TTF_GlyphPosition &b) {
-    return a.cluster == b.cluster ? a.x < b.x : (a.cluster < b.cluster) != positions->leftwards;
-  };
-  if (!std::is_sorted(glyphs.begin(), glyphs.end(), comes_first)) {
-    std::sort(glyphs.begin(), glyphs.end(), comes_first);
+LineExtent MeasureLine(const TTF_Font *font, const TTF_GlyphPositions &positions, Margin margin, int end) {
+  const int kept = MarginOf(font, margin);
+  const TTF_GlyphPosition *first = nullptr;
+  int64_t pen = 0, left = 0, right = 0, top = font->sdf && !positions.glyphs.Empty() ? INT_MAX : 0;
+  int64_t bottom = font->height;
+  for (const TTF_GlyphPosition &glyph : positions.glyphs) {
+    if (glyph.cluster >= end) continue;
+    if (!first) first = &glyph;
+    const GlyphBox &box = glyph.box;
+    const int64_t x = ((pen + glyph.x_offset) >> 6) + box.left, y = int64_t(glyph.y >> 6) - box.top;
+    const int wider = 2 * (kept - MarginOf(glyph.font, Margin::kKept));  // than its box
+    pen += glyph.x_advance;
+    left = std::min(left, x);
+    right = std::max(right, box.width ? x + box.width + wider : pen >> 6);  // blanks take room, too
+    top = std::min(top, y);
+    bottom = std::max(bottom, y + box.rows + wider);
   }
-  // Text that begins at the right does so at a whole pixel, however long it is.
-  int64_t x = positions->leftwards ? -positions->x_advance & 63 : 0;
-  for (TTF_GlyphPosition &glyph : glyphs) {
-    glyph.x = ClampToInt(x + glyph.x_offset);
-    x += glyph.x_advance;
+  if (first && !first->cluster) right = std::max(right, pen >> 6);  // the next letter would follow there
+  const int width = first ? ClampToInt(right - left + 2 * font->outline) : 0;
+  return {ClampToInt(left), ClampToInt(top), ClampToInt(bottom), width};
+}
+
+int FindFitting(const TTF_Font *font, const TTF_GlyphPositions &positions, Margin margin, int length, int width) {
+  auto fits = [&](int end) { return MeasureLine(font, positions, margin, end).width <= width; };
+  if (fits(length)) return length;
+  int fitting = 0;
+  for (int too_long = length; too_long - fitting > 1;) {
+    const int middle = fitting + (too_long - fitting) / 2;
+    (fits(middle) ? fitting : too_long) = middle;
   }
-  positions->x_advance = ClampToInt(x);
+  return fitting;
 }
 
 static bool IsFor(const LayoutCache::Entry &entry, const TextRun &run) {
@@ -95,16 +108,15 @@ bool TTF_GetTextExtent(const TextRun &run, Margin margin, TextExtent *extent) {
   if (!RequireText(run.font, run.text)) return false;
   const TTF_GlyphPositions *positions = TTF_LayoutText(run);
   if (!positions) return false;
-  LineExtent line(run.font, *positions, margin);
-  while (line.Add()) continue;
+  const LineExtent line = MeasureLine(run.font, *positions, margin);
   int outline = run.font->outline;
   int around = MarginOf(run.font, margin);
-  extent->width = positions->glyphs.Empty() ? 0 : line.Width();
-  extent->top = line.Top();
-  extent->bottom = line.Bottom();
-  extent->height = ClampToInt(int64_t(line.Bottom()) - line.Top() + 2 * outline + 2 * around);
-  extent->x = -line.Left() + outline + around;
-  extent->y = std::max(-line.Top(), 0) + outline;
+  extent->width = line.width;
+  extent->top = line.top;
+  extent->bottom = line.bottom;
+  extent->height = ClampToInt(int64_t(line.bottom) - line.top + 2 * outline + 2 * around);
+  extent->x = -line.left + outline + around;
+  extent->y = std::max(-line.top, 0) + outline;
   extent->layout = positions;
   return true;
 }
@@ -132,21 +144,10 @@ bool TTF_MeasureString(TTF_Font *font, const char *text, size_t length, int max_
   if (measured_length) *measured_length = 0;
   TextRun run;
   if (!MakeRun(font, text, length, &run)) return false;
-  const TTF_GlyphPositions *known = TTF_LayoutText(run);
-  if (!known) return false;
-  TTF_GlyphPositions positions;
-  positions.glyphs.Append(known->glyphs.begin(), known->glyphs.Count());
-  if (positions.glyphs.Failed()) return false;
-  positions.leftwards = known->leftwards;
-  positions.x_advance = known->x_advance;
-  PlaceAsRead(&positions);
-  int width = 0, fitting = run.length;
-  for (LineExtent line(font, positions, Margin::kKept); line.Add(); width = line.WidthSoFar()) {
-    if (!max_width || line.WidthSoFar() <= max_width) continue;
-    fitting = line.Latest().cluster;
-    break;
-  }
-  if (measured_width) *measured_width = width;
+  const TTF_GlyphPositions *positions = TTF_LayoutText(run);
+  if (!positions) return false;
+  const int fitting = max_width ? FindFitting(font, *positions, Margin::kKept, run.length, max_width) : run.length;
+  if (measured_width) *measured_width = MeasureLine(font, *positions, Margin::kKept, fitting).width;
   if (measured_length) *measured_length = size_t(fitting);
   return true;
 }

@@ -24,8 +24,7 @@ struct TTF_GlyphPosition {
 // The glyphs of a line from left to right, or from top to bottom.
 struct TTF_GlyphPositions {
   List<TTF_GlyphPosition> glyphs;
-  bool leftwards = false;            // the line begins at its right end
-  int x_advance = 0, y_advance = 0;  // of all
+  bool leftwards = false;  // the line begins at its right end
 };
 
 inline bool IsVertical(TTF_Direction direction) {
@@ -52,9 +51,6 @@ struct TextExtent {
   const TTF_GlyphPositions *layout;  // as TTF_LayoutText gives it
 };
 
-// Places the glyphs in the order of the text, as if it ran one way, so that LineExtent can tell how much of it fits.
-void PlaceAsRead(TTF_GlyphPositions *positions);
-
 // Images of distances have a margin around the glyph. Kept, it belongs to the line; cut, the line is as large as with
 // other glyphs. Text objects cut it.
 enum class Margin { kCut, kKept };
@@ -65,7 +61,7 @@ bool TTF_GetTextExtent(const TextRun &run, Margin margin, TextExtent *extent);
 
 struct TTF_TextLine {
   int start, length;       // bytes of the wrapped string
-  int width, top, bottom;  // how far its glyphs reach; no width where lines are broken at one
+  int width, top, bottom;  // how far its glyphs reach; no width where horizontal lines are broken at one
 };
 struct Wrapping {
   int first_x;  // where the first line begins
@@ -86,6 +82,15 @@ struct ChangedLines {
 // False with an error, also when a whole string is 0 pixels wide; text objects may be. Lines that were wrapped in the
 // same way before stay, but for the changed ones.
 bool TTF_WrapText(const TextRun &run, const Wrapping &wrapping, WrappedText *wrapped, const ChangedLines &changed = {});
+
+// Where lines begin: below each other, or in vertical text each to the left of the one before.
+VYR_Point PlaceLine(const TTF_Font *font, const WrappedText &wrapped, bool vertical, int line, int line_width);
+
+class TextParts;
+
+// The room above the first line, which all lines keep: they stay as far from each other. Columns need the most of any.
+// False with an error.
+bool FindRoomAbove(TextParts *parts, const WrappedText &wrapped, Margin margin, int *room);
 
 // What a font has laid out last. Only TTF_LayoutText reads it.
 struct LayoutCache {

@@ -46,6 +46,13 @@ static hb_glyph_position_t InSizeOf(const TTF_Font *font, hb_glyph_position_t pl
   return place;
 }
 
+// HarfBuzz finds no room for pictures in vertical text: they hang from the middle of their upper edge, as letters do.
+static void HangPicture(const TTF_Font *font, const TTF_CachedGlyph &glyph, hb_glyph_position_t *place) {
+  place->x_offset = -glyph.advance / 2;
+  place->y_offset = -font->ascent * 64;
+  place->y_advance = -font->height * 64;
+}
+
 // Appends a run as one font sees it.
 static bool ShapeWithFont(const TextRun &run, hb_buffer_t *buffer, List<TTF_GlyphPosition> *glyphs) {
   TTF_Font *font = run.font;
@@ -67,7 +74,8 @@ static bool ShapeWithFont(const TextRun &run, hb_buffer_t *buffer, List<TTF_Glyp
   for (unsigned i = 0; i < count; ++i) {
     const TTF_CachedGlyph *glyph = MeasureGlyph(font, infos[i].codepoint);
     if (!glyph) return VYR_SetError("Couldn't find glyph %u in font", infos[i].codepoint);
-    const hb_glyph_position_t place = InSizeOf(font, places[i]);
+    hb_glyph_position_t place = InSizeOf(font, places[i]);
+    if (vertical && !FT_IS_SCALABLE(font->face) && glyph->advance) HangPicture(font, *glyph, &place);
     bool mark = !place.x_advance;
     glyphs->Push({.font = font,
                   .index = infos[i].codepoint,

@@ -43,6 +43,7 @@ class Layouter {
         wrapped_(record_.wrapped),
         font_(*state_.font),
         direction_(TextDirectionOf(text)),
+        vertical_(IsVertical(direction_)),
         length_(LengthOf(text)),
         run_{&font_, text->text, length_, direction_, TextScriptOf(text)},
         parts_(run_) {}
@@ -77,7 +78,7 @@ class Layouter {
   ChangedLines FindChangedLines() const {
     const List<TTF_TextLine> &lines = wrapped_.lines;
     ChangedLines changed = {0, lines.Count(), length_ - record_.length};
-    if (lines.Count() < 2 || state_.y < 0 || font_.line_skip < 0) return changed;
+    if (lines.Count() < 2 || state_.y < 0 || font_.line_skip < 0 || vertical_) return changed;
     auto starts_behind = [](int place, const TTF_TextLine &line) { return place < line.start; };
     auto first_behind = [&](int place) {
       return size_t(std::upper_bound(lines.begin(), lines.end(), place, starts_behind) - lines.begin());
@@ -94,13 +95,10 @@ class Layouter {
     return changed;
   }
 
-  // The first line's glyphs may need room above it. All lines move down with it, and stay as far from each other.
   bool FindTop() {
-    TextRun part;
-    TextExtent extent;
-    if (!parts_.Get(0, wrapped_.lines[0].length, &part) || !TTF_GetTextExtent(part, Margin::kCut, &extent))
-      return false;
-    record_.top = extent.y + state_.y;
+    int room;
+    if (!FindRoomAbove(&parts_, wrapped_, Margin::kCut, &room)) return false;
+    record_.top = room + state_.y;
     return true;
   }
 
@@ -144,34 +142,46 @@ class Layouter {
     for (line_ = int(first_); line_ < int(end_); ++line_) {
       const TTF_TextLine &line = wrapped_.lines[line_];
       start_ = line.start;
-      top_ = record_.top + line_ * font_.line_skip;
+      top_ = record_.top + (vertical_ ? 0 : line_ * font_.line_skip);
       marks_.Push({int(from_.ops + ops_.Count()), 0, 0, 0, direction_ == TTF_DIRECTION_RTL});
       if (marks_.Failed()) return false;
-      if (line.length && !AddLine(line)) return false;
-      AddCluster(TTF_SUBSTR_LINE_LAST, start_ + line.length, {});
+      VYR_Rect end = {};
+      if (line.length && !AddLine(line, &end)) return false;
+      AddCluster(TTF_SUBSTR_LINE_LAST, start_ + line.length, end);
     }
     line_ = 0;
     if (end_ == wrapped_.lines.Count()) AddCluster(TTF_SUBSTR_TEXT_LAST, length_, {});
     return (!clusters_.Failed() && !ops_.Failed()) || VYR_SetOutOfMemoryError();
   }
 
-  bool AddLine(const TTF_TextLine &line) {
+  // Fills in the place for a cursor at its end if it isn't that behind the last cluster.
+  bool AddLine(const TTF_TextLine &line, VYR_Rect *end) {
     TextRun part;
     TextExtent extent;
     if (!parts_.Get(line.start, line.length, &part) || !TTF_GetTextExtent(part, Margin::kCut, &extent)) return false;
-    int left = AlignLine(&font_, wrapped_.width, extent.width);
+    int left = PlaceLine(&font_, wrapped_, vertical_, line_, extent.width).x;
     if (!line_) left += state_.x;
-    marks_[marks_.Count() - 1].leftwards = extent.layout->leftwards;
     const List<TTF_GlyphPosition> &glyphs = extent.layout->glyphs;
+    const size_t first = clusters_.Count();
     for (size_t i = 0; i < glyphs.Count(); ++i) {
       if (!AddGlyph(glyphs[i], left + extent.x)) return false;
-      VYR_Rect area =
-          IsVertical(direction_) ? CellOf(glyphs[i], left, extent.width) : AreaOf(glyphs[i], left + extent.x);
+      VYR_Rect area = vertical_ ? CellOf(glyphs[i], left, extent.width) : AreaOf(glyphs[i], left + extent.x);
       if (i && glyphs[i].cluster == glyphs[i - 1].cluster) {
         if (!clusters_.Failed()) Unite(&clusters_[clusters_.Count() - 1].rect, area);
       } else {
         AddCluster(glyphs[i].direction, start_ + glyphs[i].cluster, area);
       }
+    }
+    // A line of one direction runs that way, also against its paragraph. Mixed ones begin and end as the paragraph.
+    auto runs_left = [](const TTF_GlyphPosition &glyph) { return glyph.direction == TTF_DIRECTION_RTL; };
+    const bool some_left = std::any_of(glyphs.begin(), glyphs.end(), runs_left);
+    const bool all_left = std::all_of(glyphs.begin(), glyphs.end(), runs_left);
+    const bool leftwards = extent.layout->leftwards ? some_left : all_left;
+    marks_[marks_.Count() - 1].leftwards = leftwards;
+    if (some_left != all_left) {
+      for (size_t i = first; i < clusters_.Count(); ++i) Unite(end, clusters_[i].rect);
+      if (!leftwards) end->x += end->w;
+      end->w = 0;
     }
     if (font_.style & TTF_STYLE_UNDERLINE) AddStroke(left, font_.underline_top, extent.width);
     if (font_.style & TTF_STYLE_STRIKETHROUGH) AddStroke(left, font_.strikethrough_top, extent.width);
@@ -227,7 +237,7 @@ class Layouter {
   }
 
   void AddStroke(int left, int row, int width) {
-    if (IsVertical(direction_)) return;
+    if (vertical_) return;
     int y = top_ + row, thickness = std::min(font_.line_thickness, height_ - y);
     TTF_TextDrawOp op = {};
     op.fill = {TTF_DRAWOP_FILL, {left, y, std::min(wrapped_.width, width), thickness}};
@@ -273,7 +283,11 @@ class Layouter {
       cluster->line_index = before ? before->line_index + behind_feed : 0;
       cluster->rect = behind_feed || !before ? EmptyLine(cluster->line_index) : EdgeOf(*before, true);
     } else if (cluster->flags & TTF_SUBSTR_LINE_LAST) {
-      cluster->rect = begins_line ? EmptyLine(cluster->line_index) : EdgeOf(*before, true);
+      if (begins_line) {
+        cluster->rect = EmptyLine(cluster->line_index);
+      } else if (!cluster->rect.h) {
+        cluster->rect = EdgeOf(*before, true);
+      }
     }
   }
 
@@ -284,8 +298,8 @@ class Layouter {
   }
 
   VYR_Rect EmptyLine(int line) const {
-    const int top = record_.top + line * font_.line_skip;
-    return IsVertical(direction_) ? VYR_Rect{0, top, font_.height, 0} : VYR_Rect{0, top, 0, font_.height};
+    if (!vertical_) return {0, record_.top + line * font_.line_skip, 0, font_.height};
+    return {PlaceLine(&font_, wrapped_, true, line, 0).x, record_.top, font_.height, 0};
   }
 
   // Puts the new lines between those that stay, and makes these follow.
@@ -348,6 +362,7 @@ class Layouter {
   WrappedText &wrapped_;
   TTF_Font &font_;
   const TTF_Direction direction_;
+  const bool vertical_;
   const int length_;
   const TextRun run_;
   TextParts parts_;

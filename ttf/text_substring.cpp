@@ -1,5 +1,6 @@
 // Pieces of a text: by offset, by line, by point, and one after the other. One thread at a time.
 #include <algorithm>
+#include <climits>
 #include <cstdlib>
 
 #include "base/numbers.h"
@@ -202,39 +203,50 @@ static TTF_SubString **Pack(const List<TTF_SubString> &pieces, int *count) {
   return block;
 }
 
+// Where each cluster of a line stands among those that are seen, from left to right; -1 for the others. Leaves the list
+// empty without memory.
+static void FindPlaces(const TTF_SubString *line, const TTF_SubString *end, List<int> *places) {
+  List<const TTF_SubString *> row;
+  for (const TTF_SubString *cluster = line; cluster < end; ++cluster) {
+    places->Push(-1);
+    if (cluster->rect.w > 0) row.Push(cluster);
+  }
+  if (row.Failed() || places->Failed()) return places->Clear();
+  std::sort(row.begin(), row.end(), [](const TTF_SubString *a, const TTF_SubString *b) {
+    return a->rect.x != b->rect.x ? a->rect.x < b->rect.x : a < b;
+  });
+  for (size_t i = 0; i < row.Count(); ++i) (*places)[size_t(row[i] - line)] = int(i);
+}
+
+// How many clusters make the longest piece in which nothing else stands between them.
+static int CountTogether(const int *places, int count) {
+  int together = 0, seen = 0, leftmost = INT_MAX, rightmost = -1;
+  for (int i = 0; i < count; ++i) {
+    if (places[i] >= 0) {
+      ++seen;
+      leftmost = std::min(leftmost, places[i]);
+      rightmost = std::max(rightmost, places[i]);
+    }
+    if (rightmost - leftmost < seen) together = i + 1;
+  }
+  return together;
+}
+
 // Adds the clusters of a line from one up to another. Where the line runs in two directions, what follows in the text
-// may stand elsewhere: each group of neighbours is a piece then.
+// may stand elsewhere, and begins another piece.
 static void AddPieces(const Clusters &clusters, const TTF_SubString *from, const TTF_SubString *to,
                       List<TTF_SubString> *pieces) {
   const TTF_SubString *line = clusters.FirstOf(from->line_index), *line_end = clusters.FirstOf(from->line_index + 1);
-  const int first = from->cluster_index, behind = first + int(to - from);
-  const size_t before = pieces->Count();
   auto turns = [=](const TTF_SubString &other) { return (other.flags ^ from->flags) & TTF_SUBSTR_DIRECTION_MASK; };
-  if (std::any_of(line, line_end, turns)) {
-    List<TTF_SubString> row;  // as it is seen
-    for (; line < line_end; ++line) {
-      if (line->rect.w > 0) row.Push(*line);
-    }
-    std::sort(row.begin(), row.end(), [](const TTF_SubString &a, const TTF_SubString &b) {
-      return a.rect.x != b.rect.x ? a.rect.x < b.rect.x : a.offset < b.offset;
-    });
-    bool goes_on = false;
-    for (const TTF_SubString &next : row) {
-      const bool wanted = next.cluster_index >= first && next.cluster_index < behind;
-      if (wanted && goes_on) {
-        Clusters::Merge(&(*pieces)[pieces->Count() - 1], next);
-      } else if (wanted) {
-        pieces->Push(next);
-      }
-      goes_on = wanted && !pieces->Failed();
-    }
-    std::sort(pieces->begin() + before, pieces->end(),
-              [](const TTF_SubString &a, const TTF_SubString &b) { return a.offset < b.offset; });
+  List<int> places;
+  if (std::any_of(line, line_end, turns)) FindPlaces(line, line_end, &places);
+  while (from < to) {
+    const auto left = int(to - from);
+    const TTF_SubString *end = from + (places.Empty() ? left : CountTogether(places.Data() + (from - line), left));
+    TTF_SubString piece = *from;
+    while (++from < end) Clusters::Merge(&piece, *from);
+    pieces->Push(piece);
   }
-  if (pieces->Count() > before) return;
-  TTF_SubString piece = *from;
-  while (++from < to) Clusters::Merge(&piece, *from);
-  pieces->Push(piece);
 }
 
 static void FindPieces(const Clusters &clusters, int offset, int length, List<TTF_SubString> *pieces) {

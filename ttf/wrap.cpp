@@ -45,15 +45,19 @@ static bool FindFit(Breaking *breaking, int width, bool must, TTF_TextLine *line
     if (!breaking->parts.Get(at, length, &part) || !LayoutGlyphs(part, &positions)) {
       return VYR_SetError("Error measure text");
     }
-    PlaceAsRead(&positions);
-    LineExtent extent(run.font, positions, breaking->wrapping.margin);
-    bool more;
-    while ((more = extent.Add()) && extent.WidthSoFar() <= width) continue;
-    if (!whole && (!more || extent.Latest().cluster > length - kGuard)) continue;
-    *fit = !more ? left : extent.Latest().cluster || !must ? extent.Latest().cluster : extent.Latest().cluster_end;
+    const Margin margin = breaking->wrapping.margin;
+    *fit = FindFitting(run.font, positions, margin, length, width);
+    if (!whole && *fit > length - kGuard) continue;
+    if (*fit == length) {
+      *fit = left;
+    } else if (!*fit && must) {
+      *fit = length;
+      for (const TTF_GlyphPosition &glyph : positions.glyphs) *fit = std::min(*fit, glyph.cluster_end);
+    }
     breaking->stretch = std::max(64, std::min(*fit, length) * 5 / 4 + kGuard);
-    line->top = extent.Top();
-    line->bottom = extent.Bottom();
+    const LineExtent extent = MeasureLine(run.font, positions, margin, *fit);
+    line->top = extent.top;
+    line->bottom = extent.bottom;
     return true;
   }
 }
@@ -143,17 +147,17 @@ static bool MeasureOnly(const TextRun &run, const Wrapping &wrapping, WrappedTex
   return true;
 }
 
-static void MeasureAll(const TTF_Font *font, const Wrapping &wrapping, WrappedText *wrapped) {
+static void MeasureAll(const TTF_Font *font, bool vertical, const Wrapping &wrapping, WrappedText *wrapped) {
   int widest = 1, top = INT_MAX, bottom = 0;
   for (const TTF_TextLine &line : wrapped->lines) {
     widest = std::max(widest, line.width);
     top = std::min(top, line.top);
     bottom = std::max(bottom, line.bottom);
   }
-  wrapped->width = wrapping.width ? wrapping.width : widest;
   const int64_t height = int64_t(bottom) - top + 2 * (font->outline + MarginOf(font, wrapping.margin));
-  const int64_t skip = font->line_skip;
-  wrapped->height = ClampToInt(int64_t(wrapped->lines.Count() - 1) * skip + std::max(height, skip));
+  const int64_t skip = font->line_skip, others = int64_t(wrapped->lines.Count() - 1) * skip;
+  wrapped->width = vertical ? ClampToInt(others + widest) : wrapping.width ? wrapping.width : widest;
+  wrapped->height = ClampToInt((vertical ? 0 : others) + std::max(height, skip));
 }
 
 bool TTF_WrapText(const TextRun &given, const Wrapping &wrapping, WrappedText *wrapped, const ChangedLines &changed) {
@@ -175,12 +179,31 @@ bool TTF_WrapText(const TextRun &given, const Wrapping &wrapping, WrappedText *w
     TrimLine(run.text, &breaking.lines[i], to_end && i + 1 == added, wrapping.trim);
   }
   const bool several = changed.first + added + (lines.Count() - changed.end) > 1;
-  if (several && !wrapping.width && !MeasureLines(&breaking)) return false;
+  const bool vertical = IsVertical(run.direction);
+  if (several && (vertical || !wrapping.width) && !MeasureLines(&breaking)) return false;
   for (size_t i = changed.end; i < lines.Count(); ++i) lines[i].start += changed.longer;
   lines.Replace(changed.first, changed.end, &breaking.lines);
   if (lines.Failed()) return false;
   if (!several) return MeasureOnly(run, wrapping, wrapped);
-  MeasureAll(run.font, wrapping, wrapped);
+  MeasureAll(run.font, vertical, wrapping, wrapped);
+  return true;
+}
+
+VYR_Point PlaceLine(const TTF_Font *font, const WrappedText &wrapped, bool vertical, int line, int line_width) {
+  if (!vertical) return {AlignLine(font, wrapped.width, line_width), line * font->line_skip};
+  const int others = int(wrapped.lines.Count() - 1) * font->line_skip;  // what all columns but one take
+  return {others - line * font->line_skip + AlignLine(font, wrapped.width - others, line_width), 0};
+}
+
+bool FindRoomAbove(TextParts *parts, const WrappedText &wrapped, Margin margin, int *room) {
+  *room = 0;
+  for (const TTF_TextLine &line : wrapped.lines) {
+    TextRun part;
+    TextExtent extent;
+    if (!parts->Get(line.start, line.length, &part) || !TTF_GetTextExtent(part, margin, &extent)) return false;
+    *room = std::max(*room, extent.y);
+    if (!IsVertical(part.direction)) break;
+  }
   return true;
 }
 

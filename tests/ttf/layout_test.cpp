@@ -3,6 +3,7 @@
 #include <vyr3/error.h>
 
 #include <random>
+#include <string>
 
 #include "block_font.h"
 
@@ -21,7 +22,8 @@ TEST_F(Layouts, HaveASize) {
     int width, height;
   };
   for (auto [text, length, width, height] :
-       {Case{"", 0, 0, 10}, Case{"a", 0, 6, 10}, Case{"ab cd", 0, 30, 10}, Case{"ab cd", 2, 12, 10}}) {
+       {Case{"", 0, 0, 10}, Case{"a", 0, 6, 10}, Case{"ab cd", 0, 30, 10}, Case{"ab cd", 2, 12, 10},
+        Case{"  \u05D0\u05D1", 0, 24, 10}}) {  // blanks at the right end are part of it
     int w, h;
     EXPECT_TRUE(TTF_GetStringSize(font, text, length, &w, &h));
     EXPECT_EQ(w, width) << text;
@@ -57,13 +59,35 @@ TEST_F(Layouts, TellHowMuchFits) {
   };
   for (auto [text, limit, length, width] :
        {Case{"abcd", 13, 2, 12}, Case{"abcd", 12, 2, 12}, Case{"abcd", 0, 4, 24}, Case{"abcd", 24, 4, 24},
-        Case{"abcd", 3, 0, 0}, Case{"\u00E4\u00E4b", 12, 4, 12}, Case{"\u05D0\u05D1\u05D2", 10, 4, 10},
+        Case{"abcd", 3, 0, 0}, Case{"\u00E4\u00E4b", 12, 4, 12}, Case{"\u05D0\u05D1\u05D2", 11, 4, 11},
         Case{"ab\u05D0\u05D1\u05D2", 20, 4, 18}}) {  // in the order of the text, not as it is seen
     int measured;
     size_t fitting;
     EXPECT_TRUE(TTF_MeasureString(font, text, 0, limit, &measured, &fitting));
     EXPECT_EQ(fitting, length) << text << " in " << limit;
     EXPECT_EQ(measured, width) << text << " in " << limit;
+  }
+}
+
+// Hebrew labels once broke at their own width, or lost a part of a number at the edge.
+TEST_F(Layouts, FitIntoTheirOwnWidth) {
+  BlockFont characters(u"ab12\u05D0\u05D1\u05D2");
+  font = characters.Open();
+  for (int size = 8; size < 30; ++size) {
+    TTF_SetFontSize(font, float(size));
+    for (const std::string text :
+         {"ab ab", "\u05D0\u05D1 \u05D2", "12 \u05D0\u05D1", "\u05D0 12 ab", "ab \u05D0\u05D1 12"}) {
+      for (size_t length = text.size(); length != std::string::npos; length = text.rfind(' ', length - 1)) {
+        int width, height, measured;
+        size_t fitting;
+        ASSERT_TRUE(TTF_GetStringSize(font, text.c_str(), length, &width, nullptr));
+        EXPECT_TRUE(TTF_MeasureString(font, text.c_str(), 0, width, &measured, &fitting));
+        EXPECT_EQ(fitting, length) << text << " at " << size;
+        EXPECT_EQ(measured, width) << text << " at " << size;
+        EXPECT_TRUE(TTF_GetStringSizeWrapped(font, text.c_str(), length, width, nullptr, &height));
+        EXPECT_EQ(height, TTF_GetFontLineSkip(font)) << text << " at " << size;
+      }
+    }
   }
 }
 

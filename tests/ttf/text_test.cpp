@@ -9,6 +9,7 @@
 
 #include "tests/sweep.h"
 #include "tests/ttf/block_font.h"
+#include "tests/ttf/picture_font.h"
 
 static std::string Print(const VYR_Rect &rect) {
   return std::to_string(rect.x) + ',' + std::to_string(rect.y) + ' ' + std::to_string(rect.w) + 'x' +
@@ -197,6 +198,35 @@ TEST_F(Texts, HavePlacesInVerticalText) {
   }
 }
 
+// Pictures once took no room, and all lines were drawn in one column.
+TEST_F(Texts, HaveColumnsInVerticalText) {
+  const PictureFont file(std::vector<uint32_t>(26, 0xFF000000));
+  TTF_Font *pictures = file.Open(8);
+  TTF_AddFallbackFont(font_, pictures);
+  TTF_SetFontDirection(font_, TTF_DIRECTION_TTB);
+  const char *string = "aza\nb";
+  TTF_SetTextString(text_, string, 0);
+  const TTF_SubString first = At(0), picture = At(1), last = At(2), second = At(4);
+  EXPECT_GE(picture.rect.h, 8);
+  EXPECT_EQ(picture.rect.y, first.rect.y + first.rect.h);
+  EXPECT_EQ(last.rect.y, picture.rect.y + picture.rect.h);
+  EXPECT_EQ(Print(second.rect), "0,0 4x10");
+  EXPECT_EQ(first.rect.x, 12);
+  for (const TTF_SubString &piece : {first, picture, last, second}) {
+    EXPECT_EQ(Hit(piece.rect.x + 2, piece.rect.y + 5), piece.offset);
+  }
+  VYR_Surface *surface = TTF_RenderTextShadedWrapped(font_, string, 0, {0, 0, 0, 255}, {255, 255, 255, 255}, 0);
+  ASSERT_TRUE(surface) << VYR_GetError();
+  int w, h;
+  EXPECT_TRUE(TTF_GetTextSize(text_, &w, &h));
+  EXPECT_TRUE(surface->w == w && surface->h == h);
+  ASSERT_GT(w, 16);
+  auto is_black = [&](int x, int y) { return static_cast<const uint8_t *>(surface->pixels)[y * surface->pitch + x]; };
+  EXPECT_TRUE(is_black(2, 5) && is_black(16, 5) && is_black(16, picture.rect.y + 5) && !is_black(2, h - 5));
+  VYR_DestroySurface(surface);
+  TTF_CloseFont(pictures);
+}
+
 // An emoji or a letter with high accents once moved its own line down, into the next one.
 TEST_F(Texts, LinesKeepTheirDistance) {
   BlockFont more(u"\u03B1");
@@ -299,12 +329,58 @@ TEST_F(Texts, MixDirectionsAsPeopleReadThem) {
   EXPECT_EQ(pieces[1]->offset, 2);
   EXPECT_EQ(pieces[1]->length, 2);
   VYR_FreeMemory(pieces);
-  // Beside the line is its start or its end, as the paragraph runs.
-  EXPECT_EQ(Hit(-5, 5), 0);
-  EXPECT_EQ(Hit(99, 5), 8);
-  TTF_SetTextString(text_, "\u05D0\u05D1ab", 0);
-  EXPECT_EQ(Hit(-5, 5), 6);
-  EXPECT_EQ(Hit(99, 5), 0);
+}
+
+// Pieces once had offsets of others, and left out parts of the range.
+TEST_F(Texts, PiecesCoverTheirRangeAndNothingElse) {
+  TTF_SetTextWrapWidth(text_, 80);
+  for (const std::string string :
+       {"\u05D0\u05D1 abc", "ab \u05D0\u05D1 cd \u05D2 ef", "\u05D0 ab \u05D1\u05D2 cd\n ab \u05D0"}) {
+    TTF_SetTextString(text_, string.c_str(), 0);
+    ASSERT_TRUE(TTF_UpdateText(text_)) << VYR_GetError();
+    const TTF_SubString *clusters = text_->internal->clusters, *last = clusters + text_->internal->num_clusters - 1;
+    for (const TTF_SubString *from = clusters; from < last; ++from) {
+      for (const TTF_SubString *to = from + 1; to <= last; ++to) {
+        if (from->offset == to->offset) continue;
+        TTF_SubString **pieces = TTF_GetTextSubStringsForRange(text_, from->offset, to->offset - from->offset, nullptr);
+        ASSERT_TRUE(pieces) << VYR_GetError();
+        int place = from->offset;
+        for (TTF_SubString **piece = pieces; *piece; ++piece) {
+          EXPECT_EQ((*piece)->offset, place) << string;
+          place += (*piece)->length;
+          for (const TTF_SubString *cluster = clusters; cluster < last; ++cluster) {
+            const VYR_Rect &rect = cluster->rect, &all = (*piece)->rect;
+            const int x = rect.x + rect.w / 2, y = rect.y + rect.h / 2;
+            const bool covered = x >= all.x && x < all.x + all.w && y >= all.y && y < all.y + all.h;
+            const bool belongs = cluster->offset >= (*piece)->offset && cluster->offset < place;
+            if (rect.w) EXPECT_EQ(covered, belongs) << string << ": " << from->offset << " to " << to->offset;
+          }
+        }
+        EXPECT_EQ(place, to->offset) << string;
+        VYR_FreeMemory(pieces);
+      }
+    }
+  }
+}
+
+// Beside a line are its start and its end. The cursor once stood at the other side then.
+TEST_F(Texts, CursorsStandWhereTheyWereSet) {
+  struct Case {
+    const char *text;
+    int line, left, right;  // what is found beside the line
+  };
+  for (const Case &line : {Case{"ab\u05D0\u05D1", 0, 0, 6},
+                           {"\u05D0\u05D1ab", 0, 6, 0},
+                           {"\u05D0\u05D1 abcd \u05D2", 1, 5, 9},  // against its paragraph
+                           {"abcd \u05D0\u05D1\u05D2 abcd", 1, 11, 5}}) {
+    TTF_SetTextWrapWidth(text_, 30);
+    TTF_SetTextString(text_, line.text, 0);
+    const int y = 12 * line.line + 5;
+    EXPECT_EQ(Hit(-5, y), line.left) << line.text;
+    EXPECT_EQ(Hit(99, y), line.right) << line.text;
+    const int end = std::max(line.left, line.right);
+    EXPECT_EQ(Hit(At(end).rect.x - (end == line.left), y), end) << line.text;
+  }
 }
 
 TEST_F(Texts, StepFromPieceToPiece) {
