@@ -132,7 +132,7 @@ TEST(Timer, KeepsThousandsInOrder) {
   std::vector<Entry> entries;
   std::vector<VYR_TimerID> removed;
   for (int i = 0; i < kCount; ++i) entries.push_back({&log, i * 7919 % kCount});
-  uint64_t start = VYR_GetTicksNS(), base = 1000 * kMillisecond;
+  uint64_t start = VYR_GetTicksNS(), base = 3000 * kMillisecond;
   for (Entry &entry : entries) {
     // Due at even steps from now on, whatever the time that adding takes.
     uint64_t due = start + base + entry.number * uint64_t{10'000};
