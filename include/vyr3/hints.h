@@ -37,7 +37,8 @@
                                         it afterwards
    VYR_MOUSE_EMULATE_WARP_WITH_RELATIVE setting a hidden pointer back again and again starts relative mode: on
    VYR_MOUSE_INTEGER_MODE               whole numbers for "1" motion, "2" the wheel, "3" both
-   VYR_MOUSE_NORMAL_SPEED_SCALE, VYR_MOUSE_RELATIVE_SPEED_SCALE   factors for motion: "1.5"
+   VYR_MOUSE_RELATIVE_SPEED_SCALE       a factor for motion in relative mode: "1.5". VYR_MOUSE_NORMAL_SPEED_SCALE is for
+                                        steps outside it, which MorphOS doesn't report: it tells the pointer's place
    VYR_MOUSE_RELATIVE_CURSOR_VISIBLE    in relative mode: off
    VYR_MOUSE_RELATIVE_MODE_CENTER       relative mode keeps the pointer in the window's centre: on
    VYR_MOUSE_RELATIVE_SYSTEM_SCALE      relative motion follows the system's acceleration: off
@@ -77,8 +78,7 @@
    VYR_VIDEO_ALLOW_SCREENSAVER          off
    VYR_VIDEO_DUMMY_SAVE_FRAMES          the dummy driver saves each picture as VYR_window....bmp: off
    VYR_VIDEO_MATCH_EXCLUSIVE_MODE_ON_MOVE   a fullscreen mode is looked for on the new display too: on
-   VYR_VIDEO_MINIMIZE_ON_FOCUS_LOSS     fullscreen windows make room: off, "auto": when they changed the mode.
-                                        Video sets it to off when it starts: set it afterwards
+   VYR_VIDEO_MINIMIZE_ON_FOCUS_LOSS     fullscreen windows make room, but not on MorphOS, where they can't be icons
    VYR_VIDEO_SYNC_WINDOW_OPERATIONS     changes of windows wait until they are done: off
 
    Pictures

@@ -163,7 +163,8 @@ class RequesterWindow {
     list_.on_change = [this] { ShowSelection(); };
     list_.on_open = [this] {
       int line = list_.current();
-      if (line >= 0 && IsDrawer(line))
+      bool chosen = !wishes_.drawers_only || !list_.Selection().empty();  // else it is the one that is shown
+      if (line >= 0 && IsDrawer(line) && chosen)
         Enter(PathOf(line));
       else
         Accept();

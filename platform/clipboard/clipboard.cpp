@@ -1,6 +1,7 @@
 // clipboard.device: the clip in memory. What other programs of the desktop have copied comes as a text form.
 #include <algorithm>
 #include <cstring>
+#include <functional>
 #include <mutex>
 #include <vector>
 
@@ -28,18 +29,26 @@ void TellHooks(int32_t clip_id) {
   for (ClipHook *hook : hooks) hook->changed(hook, clip_id);
 }
 
-// Puts the clip in the place of the one with this number; 0: of any. Returns the new one's number, 0 if it came too
+// Puts the clip in the place of the one with this number; kAny: of any. Returns the new one's number, 0 if it came too
 // late.
+constexpr int32_t kAny = -1;
 int32_t Replace(int32_t former, std::string content) {
   int32_t number;
   {
     std::lock_guard guard(lock);
-    if (former && former != newest) return 0;
+    if (former != kAny && former != newest) return 0;
     clip = std::move(content);
     number = newest = newest < INT32_MAX ? newest + 1 : 1;
   }
   TellHooks(number);
   return number;
+}
+
+// Called whenever another program of the desktop copies something after this clip.
+std::function<void()> Replacer(int32_t number) {
+  return [number]() mutable {
+    if (int32_t next = Replace(number, "")) number = next;
+  };
 }
 
 std::string Chunk(const char *id, const std::string &content) {
@@ -96,6 +105,7 @@ struct ClipboardDevice : Device {
     std::lock_guard guard(hook_lock);
     std::erase(hooks, hook);
     if (add) hooks.push_back(hook);
+    if (add) WatchDesktopClipboard(Replacer(0));
   }
 
   void Read(IOClipReq *request) {
@@ -137,8 +147,8 @@ std::string ReadClip() {
 
 int32_t WriteClip(std::string content) {
   std::string text = TextOf(content);
-  int32_t number = Replace(0, std::move(content));
-  OfferTextToDesktop(std::move(text), [number] { Replace(number, ""); });
+  int32_t number = Replace(kAny, std::move(content));
+  OfferTextToDesktop(std::move(text), Replacer(number));
   return number;
 }
 }  // namespace morphos

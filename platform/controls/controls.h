@@ -51,8 +51,9 @@ enum : uint8_t {
 
 struct KeyPress {
   uint8_t code;
-  uint32_t character;   // that it types, 0 for none
-  bool shift, command;  // command: Control or a command key is held
+  uint32_t character;    // that it types, 0 for none
+  bool shift, command;   // command: Control or a command key is held
+  bool repeats = false;  // it is held down
 
   // Such a key with this letter, of which Control may have made a code.
   bool IsCommand(char letter) const {

@@ -191,8 +191,8 @@ void Dialog::Take(const IntuiMessage &message) {
       auto code = uint8_t(message.Code);
       if (code & kReleased) return;
       if (code != kWheelUp && code != kWheelDown)
-        return TakeKey(
-            {code, MessageCharacter(&message), bool(message.Qualifier & kShift), bool(message.Qualifier & kCommand)});
+        return TakeKey({code, MessageCharacter(&message), bool(message.Qualifier & kShift),
+                        bool(message.Qualifier & kCommand), bool(message.Qualifier & IEQUALIFIER_REPEAT)});
       if (Control *control = Under(message.MouseX, message.MouseY)) control->Wheel(code == kWheelUp ? 1 : -1);
       return;
     }
@@ -206,6 +206,10 @@ void Dialog::Take(const IntuiMessage &message) {
 
 void Dialog::TakeKey(const KeyPress &key) {
   if (key.code == kTab) return Focus(key.shift ? -1 : 1);
+  // One that is still held since the last question must not answer this one.
+  const bool presses = key.code == kReturn || key.code == kEnter || key.code == kEscape ||
+                       (key.character == ' ' && dynamic_cast<Button *>(focus_));
+  if (presses && key.repeats) return;
   if (focus_ && focus_->Key(key)) return;
   auto press = [](const Button *button) {
     if (button && button->on_press) button->on_press();

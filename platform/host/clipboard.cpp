@@ -19,8 +19,8 @@ namespace {
 using namespace std::chrono_literals;
 constexpr size_t kPart = 1 << 16, kLongest = 1 << 26;  // bytes: at a time, and of a text that is taken
 constexpr int kBytes = 8, kWords = 32, kReplace = 0;
-constexpr const char *kUTF8 = "UTF8_STRING", *kLatin1 = "STRING";
-constexpr const char *kTextTypes[] = {kUTF8, "text/plain;charset=utf-8", "TEXT", kLatin1};  // the best first
+constexpr const char *kUTF8 = "UTF8_STRING", *kLatin1 = "STRING", *kPlain = "text/plain";
+constexpr const char *kTextTypes[] = {kUTF8, "text/plain;charset=utf-8", "TEXT", kLatin1, kPlain};  // the best first
 
 std::string ToLatin1(std::string_view text) {
   std::string result;
@@ -51,7 +51,17 @@ class Clipboard {
   explicit Clipboard(HostDesktop *desktop) : x_(&desktop->x), display_(desktop->display) {
     window_ = x_->CreateSimpleWindow(display_, x_->DefaultRootWindow(display_), 0, 0, 1, 1, 0, 0, 0);
     x_->SelectInput(display_, window_, x11::kPropertyEvents);
+    int error, event;
+    if (x_->FixesQueryExtension && x_->FixesQueryExtension(display_, &event, &error)) {
+      constexpr unsigned long kNewOwner = 1;
+      x_->FixesSelectSelectionInput(display_, window_, Name("CLIPBOARD"), kNewOwner);
+      owner_event_ = event;
+    }
     desktop->listeners.push_back([this](const x11::Event &event) { Take(event); });
+  }
+
+  void Watch(std::function<void()> replaced) {
+    if (!replaced_) replaced_ = std::move(replaced);
   }
 
   // What isn't a text takes the place of another program's text, too.
@@ -96,8 +106,10 @@ class Clipboard {
 
   void Take(const x11::Event &event) {
     if (event.head.type == x11::kSelectionRequest) Serve(event.request);
-    if (event.head.type == x11::kSelectionLost && event.loss.selection == Name("CLIPBOARD") && replaced_)
-      std::exchange(replaced_, nullptr)();
+    // Without word of others' owners, at least the end of the own offer tells of the first one.
+    bool replaced = owner_event_ ? event.head.type == owner_event_ && event.owner.owner != window_
+                                 : event.head.type == x11::kSelectionLost && event.loss.selection == Name("CLIPBOARD");
+    if (replaced && replaced_) replaced_();
     if (event.head.type == x11::kAnswer && event.head.window == window_) TakeAnswer(event.answer);
     if (event.head.type != x11::kPropertyChange) return;
     if (event.property.state) return SendPart({event.head.window, event.property.subject});
@@ -153,7 +165,8 @@ class Clipboard {
   // Some programs answer with what they have, whatever they were asked for.
   std::string ToText(std::string content, x11::Id type) {
     if (type == Name(kLatin1)) return FromLatin1(content);
-    return type == Name(kUTF8) || type == Name("text/plain;charset=utf-8") ? std::move(content) : "";
+    bool is_utf8 = type == Name(kUTF8) || type == Name("text/plain;charset=utf-8") || type == Name(kPlain);
+    return is_utf8 ? std::move(content) : "";
   }
 
   void TakePart() {
@@ -225,7 +238,8 @@ class Clipboard {
   x11::Display *display_;
   x11::Id window_;
   std::string text_;                                           // what is offered
-  std::function<void()> replaced_;                             // null: it was, or nothing is offered
+  std::function<void()> replaced_;                             // null: nobody wants to know
+  int owner_event_ = 0;                                        // its type; 0: this desktop doesn't tell
   std::map<std::pair<x11::Id, x11::Id>, Transfer> transfers_;  // by window and property
   std::shared_ptr<Answer> answer_;
   unsigned questions_ = 0;
@@ -245,6 +259,10 @@ void OfferTextToDesktop(std::string text, std::function<void()> replaced) {
   PostToDesktop([text = std::move(text), replaced = std::move(replaced)](HostDesktop *desktop) {
     Of(desktop).Offer(text, replaced);
   });
+}
+
+void WatchDesktopClipboard(std::function<void()> replaced) {
+  PostToDesktop([replaced = std::move(replaced)](HostDesktop *desktop) { Of(desktop).Watch(replaced); });
 }
 
 // Programs that don't answer, never come to an end, or die meanwhile, are given up.

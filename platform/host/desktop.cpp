@@ -68,7 +68,7 @@ void Run() {
   static HostDesktop &desktop = *new HostDesktop;  // never closed: the process ends with it
   if (x11::Load(&desktop.x) && (desktop.display = x11::Connect(&desktop.x, LoseConnection))) {
     desktop.keyboard.Open(&desktop.x, desktop.display);
-    facts.layout = desktop.keyboard.ReadLayout();
+    SetLayout(desktop.keyboard.ReadLayout(0));
     facts.monitor = FindRoom(desktop.x, desktop.display);
     SetState(kOpen);
     ViewDesktop(&desktop);

@@ -34,7 +34,6 @@ bool CallDesktop(const HostRequest &request);
 
 // What is read once, when the connection is made. Waits for that, under whatever lock. Null without a desktop.
 struct HostFacts {
-  KeyLayout layout;
   MonitorSize monitor;
 };
 const HostFacts *FindDesktop();
@@ -46,7 +45,8 @@ bool SleepForDesktop(HostDesktop *desktop);  // until there are events or somebo
 void RunRequests(HostDesktop *desktop);
 // Its own part: shows the desk until it shall end, or at once returns when this desktop can't.
 void ViewDesktop(HostDesktop *desktop);
-void GoOnWithoutDesktop(bool has_x11);  // it can't be shown
-void LoseDesktop();                     // it was shown, but no more: the user has logged out, say
+void SetLayout(const KeyLayout &layout);  // of the user's keyboard, now
+void GoOnWithoutDesktop(bool has_x11);    // it can't be shown
+void LoseDesktop();                       // it was shown, but no more: the user has logged out, say
 
 }  // namespace morphos

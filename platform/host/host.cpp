@@ -109,8 +109,8 @@ class Viewer {
     settings.bit_gravity = x11::kLeftTop;  // what is there stays while the user resizes
     x_.ChangeWindowAttributes(display_, window_, x11::kSetBitGravity, &settings);
     x_.SelectInput(display_, window_,
-                   x11::kKeyEvents | x11::kButtonEvents | x11::kEnterEvents | x11::kMotionEvents | x11::kExposeEvents |
-                       x11::kBoxEvents | x11::kFocusEvents);
+                   x11::kKeyEvents | x11::kButtonEvents | x11::kEnterEvents | x11::kMotionEvents | x11::kKeysEvents |
+                       x11::kExposeEvents | x11::kBoxEvents | x11::kFocusEvents);
     close_request_ = x_.InternAtom(display_, "WM_DELETE_WINDOW", false);
     x_.SetWMProtocols(display_, window_, &close_request_, 1);
     std::string name = program_invocation_short_name;
@@ -191,7 +191,9 @@ class Viewer {
     changed_ = !drawn || (scaled && was_fixed && FitsDesktop());
     if (!window_ && front_.has_windows) OpenWindow();
     if (!window_) return;
-    if (std::exchange(moved_, false) || switched) FindPointer();
+    bool resized = std::exchange(screen_width_, width) != width;
+    resized |= std::exchange(screen_height_, height) != height;
+    if (std::exchange(moved_, false) || resized) FindPointer();
     FillDesktop(front_.is_fixed);
     StopBlanker(front_.stops_blanker);
     ShowTitle(front_.title);
@@ -215,9 +217,12 @@ class Viewer {
       case x11::kMotion:
         return MovePointerTo(event.input.x, event.input.y);
       case x11::kFocusIn:
-        return TakeFocus();
+        is_away_ = false;
+        return;
       case x11::kFocusOut:
         return LoseFocus(event.focus.mode == x11::kGrabMode);
+      case x11::kKeys:
+        return TakeQualifiers(event.keys);
       case x11::kExpose:
         return Uncover(event.area);
       case x11::kConfigure:
@@ -231,11 +236,14 @@ class Viewer {
       case x11::kMapping: {
         x11::Event copy = event;
         x_.RefreshKeyboardMapping(&copy);
+        SetLayout(desktop_.keyboard.ReadLayout(group_));
       }
     }
   }
 
   void PressKey(x11::InputEvent press) {
+    unsigned group = press.state & x11::kGroups;
+    if (std::exchange(group_, group) != group) SetLayout(desktop_.keyboard.ReadLayout(group));
     uint8_t raw = desktop_.keyboard.PressedKey(press.detail, press.state);
     uint32_t character = desktop_.keyboard.Type(&press);
     held_[press.detail & 0xFF] = raw | IECODE_UP_PREFIX;
@@ -251,10 +259,20 @@ class Viewer {
     memset(held_, 0, sizeof held_);
     ReleaseKeys();
   }
-  void TakeFocus() {
-    is_away_ = false;
+  // Shift may have gone down elsewhere, and goes up here.
+  void TakeQualifiers(const x11::KeysEvent &event) {
+    constexpr uint8_t kFirstQualifierKey = 0x60, kCapsLock = 0x62, kLastQualifierKey = 0x67;
     int x, y;
-    FeedQualifiers(QueryPointer(&x, &y) & x11::kLock ? IEQUALIFIER_CAPSLOCK : 0);
+    unsigned qualifiers = QueryPointer(&x, &y) & x11::kLock ? IEQUALIFIER_CAPSLOCK : 0;
+    for (unsigned code = 8; code < std::size(held_); ++code) {
+      bool down = event.keys[code / 8] >> code % 8 & 1;
+      if (!down) held_[code] = 0;
+      uint8_t raw = down ? desktop_.keyboard.RawKey(code) : 0;
+      if (raw < kFirstQualifierKey || raw > kLastQualifierKey || raw == kCapsLock) continue;
+      held_[code] = raw | IECODE_UP_PREFIX;
+      qualifiers |= 1u << (raw - kFirstQualifierKey);
+    }
+    FeedQualifiers(uint16_t(qualifiers));
   }
   // Where it is in the window, and the state of the keyboard.
   unsigned QueryPointer(int *x, int *y) {
@@ -374,6 +392,7 @@ class Viewer {
   x11::Id window_ = 0, close_request_ = 0;
   int width_ = 0, height_ = 0;              // of the window
   int small_width_ = 0, small_height_ = 0;  // before it filled the desktop
+  int screen_width_ = 0, screen_height_ = 0;
   bool is_filling_ = false, is_shrinking_ = false;
   bool stops_blanker_ = false;
   Front front_;  // when the picture was last brought up to date
@@ -382,6 +401,7 @@ class Viewer {
   Scaler scaler_;
   HostDropTarget drops_;
   uint8_t held_[256] = {};  // what each key that is down sends when it goes up
+  unsigned group_ = 0;      // of the user's layouts
   bool is_away_ = false;    // the user works with another window
   bool captured_ = false, centering_ = false, held_pointer_ = false;
   bool caged_ = false;  // the pointer stays in the cage
@@ -437,12 +457,18 @@ void LoseDesktop() {
   kill(getpid(), SIGTERM);
 }
 
+static constinit std::atomic<uint32_t> characters[128][4] = {};  // as in KeyLayout
+
+void SetLayout(const KeyLayout &layout) {
+  for (size_t key = 0; key < std::size(characters); ++key)
+    std::copy_n(layout.characters[key], std::size(characters[key]), characters[key]);
+}
+
 bool HostKeyCharacter(uint8_t raw_key, uint16_t qualifiers, uint32_t *character) {
-  const HostFacts *facts = FindDesktop();
-  if (!facts || raw_key >= std::size(facts->layout.characters)) return false;
+  if (!FindDesktop() || raw_key >= std::size(characters)) return false;
   int shift = (qualifiers & (IEQUALIFIER_LSHIFT | IEQUALIFIER_RSHIFT)) != 0;
   int caps_lock = (qualifiers & IEQUALIFIER_CAPSLOCK) != 0;
-  *character = facts->layout.characters[raw_key][shift + 2 * caps_lock];
+  *character = characters[raw_key][shift + 2 * caps_lock];
   return true;
 }
 }  // namespace morphos

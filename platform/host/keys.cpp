@@ -201,14 +201,14 @@ uint32_t HostKeyboard::Type(x11::InputEvent *press) {
   return Character(Compose(symbol));
 }
 
-KeyLayout HostKeyboard::ReadLayout() const {
+KeyLayout HostKeyboard::ReadLayout(unsigned group) const {
   constexpr unsigned kFirstCode = 8, kLastCode = 255;
   constexpr unsigned kStates[] = {0, x11::kShift, x11::kLock, x11::kLock | x11::kShift};
   KeyLayout layout = {};
   for (unsigned code = kFirstCode; code <= kLastCode; ++code) {
     uint32_t *characters = layout.characters[RawKey(code) & 0x7F];
     for (unsigned state : kStates) {
-      x11::Id symbol = Symbol(code, state);
+      x11::Id symbol = Symbol(code, state | group);
       if (symbol && !*characters) *characters = Character(symbol);
       ++characters;
     }

@@ -20,7 +20,7 @@ class HostKeyboard {
   uint8_t RawKey(unsigned code) const;
   uint8_t PressedKey(unsigned code, unsigned state) const;  // the number block is another without Num Lock
   uint32_t Type(x11::InputEvent *press);                    // the character, composed with those before; 0 for none
-  KeyLayout ReadLayout() const;
+  KeyLayout ReadLayout(unsigned group) const;               // as in InputEvent::state
 
  private:
   x11::Id Symbol(unsigned code, unsigned state) const;

@@ -83,6 +83,13 @@ void FindScreenSaver(Library *x) {
   finder.Find("ScreenSaverSuspend", x->ScreenSaverSuspend);
 }
 
+void FindSelectionOwners(Library *x) {
+  Finder finder = {dlopen("libXfixes.so.3", RTLD_NOW)};
+  finder.Find("FixesQueryExtension", x->FixesQueryExtension);
+  finder.Find("FixesSelectSelectionInput", x->FixesSelectSelectionInput);
+  if (!finder.all) x->FixesQueryExtension = nullptr;
+}
+
 void FindSharedMemory(Library *x) {
   Finder finder = {dlopen("libXext.so.6", RTLD_NOW)};
   finder.Find("ShmGetEventBase", x->ShmGetEventBase);
@@ -100,6 +107,7 @@ bool Load(Library *library) {
   if (!FindCore(library)) return false;
   FindMonitors(library);
   FindScreenSaver(library);
+  FindSelectionOwners(library);
   FindSharedMemory(library);
   return true;
 }

@@ -41,6 +41,7 @@ enum EventType : int {
   kEnter,
   kFocusIn = 9,
   kFocusOut,
+  kKeys,
   kExpose = 12,
   kDestroy = 17,
   kConfigure = 22,
@@ -85,6 +86,11 @@ struct LossEvent : EventHead {  // another program offers something now
   Id selection;
   unsigned long time;
 };
+struct OwnerEvent : EventHead {  // somebody offers something now, perhaps again; owner 0: nobody
+  int kind;
+  Id owner, selection;
+  unsigned long time, since;
+};
 struct PropertyEvent : EventHead {
   Id subject;
   unsigned long time;
@@ -98,6 +104,9 @@ struct MessageEvent : EventHead {
 struct FocusEvent : EventHead {
   int mode, detail;
 };
+struct KeysEvent : EventHead {  // follows kFocusIn and kEnter: a bit for each key that is down
+  unsigned char keys[32];
+};
 enum : int { kGrabMode = 1, kUngrabMode = 2 };  // FocusEvent::mode: somebody has the keyboard for a moment, or had it
 union Event {
   EventHead head;
@@ -107,9 +116,11 @@ union Event {
   AnswerEvent answer;
   RequestEvent request;
   LossEvent loss;
+  OwnerEvent owner;
   PropertyEvent property;
   MessageEvent message;
   FocusEvent focus;
+  KeysEvent keys;
   long space[24];
 };
 struct Monitor {
@@ -123,12 +134,13 @@ struct ErrorEvent {
   Display *display;  // more follows
 };
 
-enum : unsigned { kShift = 1, kLock = 2, kControl = 4, kAlt = 8 };  // InputEvent::state
-enum : long {                                                       // what a window wants to hear of
+enum : unsigned { kShift = 1, kLock = 2, kControl = 4, kAlt = 8, kGroups = 0x6000 };  // InputEvent::state
+enum : long {                                                                         // what a window wants to hear of
   kKeyEvents = 0x3,
   kButtonEvents = 0xC,
   kEnterEvents = 0x10,
   kMotionEvents = 0x40,
+  kKeysEvents = 0x4000,
   kExposeEvents = 0x8000,
   kBoxEvents = 0x20000,
   kFocusEvents = 0x200000,
@@ -140,7 +152,7 @@ enum : int { kPixels = 2 };  // Image::format
 using ErrorHandler = int (*)(Display *, ErrorEvent *);
 using LossHandler = int (*)(Display *);  // must not return
 
-// The functions of the same names after an X; those of the last three groups may be null.
+// The functions of the same names after an X; those of the last four groups may be null.
 struct Library {
   int (*InitThreads)();
   Display *(*OpenDisplay)(const char *);
@@ -199,6 +211,10 @@ struct Library {
   void (*RRFreeMonitors)(Monitor *);
 
   void (*ScreenSaverSuspend)(Display *, int);  // may be null
+
+  // Who owns a selection: both or none of them.
+  int (*FixesQueryExtension)(Display *, int *first_event, int *first_error);
+  void (*FixesSelectSelectionInput)(Display *, Id window, Id selection, unsigned long changes);
 
   // Pictures in shared memory: all or none of them.
   int (*ShmQueryExtension)(Display *);

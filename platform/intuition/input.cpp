@@ -164,7 +164,8 @@ void SetQualifier(uint8_t key, bool down) {
 void Key(uint8_t raw_key, uint32_t character) {
   bool down = !(raw_key & kUp);
   uint8_t key = raw_key & ~kUp;
-  if (key >= kFirstQualifierKey && key < kFirstQualifierKey + 8 && down != input.keys[key]) SetQualifier(key, down);
+  bool qualifies = key >= kFirstQualifierKey && key < kFirstQualifierKey + 8;
+  if (qualifies && (key != kCapsLock || down != input.keys[key])) SetQualifier(key, down);
   bool repeats = down && input.keys[key];
   if (key < kFirstWheelKey) input.keys[key] = down;
   WindowRecord *window = TheDesk().active;
@@ -212,13 +213,14 @@ void FeedWheel(int x, int y) {
 
 void FeedQualifiers(uint16_t state) {
   Change change;
-  qualifiers = uint16_t((qualifiers & ~IEQUALIFIER_CAPSLOCK) | (state & IEQUALIFIER_CAPSLOCK));
+  qualifiers = state;
 }
 
 void ReleaseKeys() {
   Change change;
   for (uint8_t key = 0; key < kUp; ++key)
     if (input.keys[key]) Key(key | kUp, 0);
+  qualifiers &= IEQUALIFIER_CAPSLOCK;  // some may have been held before the viewer had the focus
   // The user didn't let the buttons go to choose something.
   if (AreMenusOpen()) PointAtMenu(-1, -1);
   if (input.hold.grip == Grip::kGadget) input.hold = {};

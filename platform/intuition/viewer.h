@@ -47,7 +47,7 @@ void FeedPointer(int monitor, int x, int y);        // in the picture
 void FeedMotion(int x, int y);                      // the way that the mouse went, while the pointer is captured
 void FeedButton(uint8_t code);                      // 0x68 left, 0x69 right, 0x6A middle; up with 0x80
 void FeedWheel(int x, int y);                       // steps; y > 0: up
-void FeedQualifiers(uint16_t qualifiers);           // the state of lock keys, when the viewer got the focus
+void FeedQualifiers(uint16_t qualifiers);           // those that hold already, when the viewer got the focus
 void ReleaseKeys();                                 // the viewer lost the focus: all keys and buttons go up
 void SetUserPresent(bool present);                  // false: works with another program, so no window is active
 // The user resized the viewer. Nothing changes while a program relies on the size.

@@ -197,17 +197,19 @@ TEST(Controls, DialogsAskInFrontOfEachOther) {
   auto ask = [] {
     PressKey(kReturn);
     while (!FindWindow("Replace?")) std::this_thread::yield();
+    PressKey(kReturn);  // still held: it once answered, too
+    ReleaseKey(kReturn);
   };
   ask();
   shown.Click(other, 5, 5);
   ActivateWindow(FindWindow("Replace?"));
-  PressKey(kEscape);
+  PressKey(kEscape), ReleaseKey(kEscape);
   while (FindWindow("Replace?")) std::this_thread::yield();
   ActivateWindow(dialog.window());
   shown.SettleAgain();
   EXPECT_EQ(presses, 0);
   ask();
-  PressKey(kReturn);
+  PressKey(kReturn), ReleaseKey(kReturn);
   EXPECT_EQ(shown.Answer(), 5);
   OnRequester(nullptr, nullptr);
 }
@@ -269,20 +271,20 @@ TEST(Requesters, WrapScrollAndKeepTheirButtonsOnTheScreen) {
     EXPECT_LE(window->TopEdge + window->Height, screen->Height);
     Picture before = TakePicture();
     SavePictureFor("long");
-    PressKey(kPageDown);
+    PressKey(kPageDown), ReleaseKey(kPageDown);
     while (TakePicture().pixels == before.pixels) std::this_thread::yield();
     // The last button is in the last line, in the middle.
     MoveMouse(window->screen, window->LeftEdge + window->Width / 2 - 15, window->TopEdge + window->Height - 25);
     PressButton(SELECTDOWN), ReleaseButton(SELECTDOWN);
     MoveMouse(nullptr, 0, 0);
     SavePictureFor("scrolled");
-    PressKey(kEscape);
+    PressKey(kEscape), ReleaseKey(kEscape);
   });
   EXPECT_GE(answer, 0);
   Ask("Ein kurzer Text, der nicht „umbricht“.\n\nΕλληνικά, Русский, 日本語, → 5 €", "Löschen|Nein|Abbrechen",
       EasyRequestKeys(2, 3), [](Window *) {
         SavePictureFor("short");
-        PressKey(kEscape);
+        PressKey(kEscape), ReleaseKey(kEscape);
       });
 }
 }  // namespace

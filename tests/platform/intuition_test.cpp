@@ -447,7 +447,7 @@ TEST_F(Intuition, RequestersWaitForTheUser) {
   std::thread asker([&] { answer = EasyRequestArgs(window, &request, nullptr, arguments); });
   while (!FindWindow("Question")) std::this_thread::yield();
   EXPECT_FALSE(window->Flags & WFLG_WINDOWACTIVE);
-  PressKey(0x45);  // Escape is the rightmost button
+  PressKey(0x45), ReleaseKey(0x45);  // Escape is the rightmost button
   asker.join();
   EXPECT_EQ(answer, 0);
   EXPECT_TRUE(window->Flags & WFLG_WINDOWACTIVE);

@@ -150,6 +150,14 @@ TEST_F(Dialogs, AreUsedWithTheKeyboard) {
   type("Save file...", "cake\n");
   EXPECT_EQ(Heard(), Strings{start + "cake"});
 
+  // The given drawer is the answer, not the first one in it.
+  VYR_ShowOpenFolderDialog(Hear, this, nullptr, start.c_str(), false);
+  type("Open folder...", "\n");
+  EXPECT_EQ(Heard(), Strings{start});
+  VYR_ShowOpenFolderDialog(Hear, this, nullptr, start.c_str(), false);
+  type("Open folder...", "inn\n\n");
+  EXPECT_EQ(Heard(), Strings{start + "inner/"});
+
   // The window it belongs to may go at once.
   VYR_Window *window = VYR_CreateWindow("Parent", 200, 100, 0);
   VYR_ShowOpenFileDialog(Hear, this, window, nullptr, 0, start.c_str(), false);

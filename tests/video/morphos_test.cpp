@@ -162,12 +162,19 @@ TEST_F(MorphOS, KeysStayDownFromWindowToWindow) {
   PressKey(0x20);
   Take();
   ActivateWindow(SystemWindowOf(first));
-  VYR_Event event;
+  PressKey(0x20);  // held
+  VYR_PumpEvents();
+  // It once went up for those who count keys by themselves, and never came down again.
+  VYR_Event events[3];
+  ASSERT_EQ(VYR_PeepEvents(events, 3, VYR_GET_EVENTS, VYR_EVENT_KEY_DOWN, VYR_EVENT_KEY_UP), 1);
+  EXPECT_TRUE(events[0].key.down && events[0].key.repeat);
+  ReleaseKey(0x20);
   VYR_PumpEvents();
   // The window that heard it go down once never heard more of it.
-  ASSERT_EQ(VYR_PeepEvents(&event, 1, VYR_GET_EVENTS, VYR_EVENT_KEY_UP, VYR_EVENT_KEY_UP), 1);
-  EXPECT_EQ(event.key.windowid, VYR_GetWindowID(second));
-  EXPECT_EQ(event.key.scancode, VYR_SCANCODE_A);
+  ASSERT_EQ(VYR_PeepEvents(events, 3, VYR_GET_EVENTS, VYR_EVENT_KEY_DOWN, VYR_EVENT_KEY_UP), 2);
+  EXPECT_EQ(events[0].key.windowid, VYR_GetWindowID(second));
+  EXPECT_EQ(events[1].key.windowid, VYR_GetWindowID(first));
+  PressKey(0x20);
   Take();
   EXPECT_EQ(VYR_GetKeyboardFocus(), first);
   EXPECT_TRUE(VYR_GetKeyboardState(nullptr)[VYR_SCANCODE_A]);

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "base/errors.h"
 #include "base/owner.h"
@@ -29,6 +30,7 @@ struct KeyboardState {
   uint16_t modstate = 0;
   uint8_t sources[VYR_SCANCODE_COUNT] = {};
   bool pressed[VYR_SCANCODE_COUNT] = {};
+  VYR_WindowID pressed_in[VYR_SCANCODE_COUNT] = {};  // who heard it go down
   uint32_t options = 0;
   bool auto_release_pending = false;
   uint64_t hardware_time = 0;
@@ -211,6 +213,22 @@ static void LeaveOnAltTab() {
     VYR_MinimizeWindow(focus);
 }
 
+// A key may go up in another window than it went down in: both hear of it.
+static bool SendKeyEvent(VYR_KeyboardEvent key) {
+  VYR_Event event = {};
+  key.windowid = keyboard->focus ? keyboard->focus->id : 0;
+  if (key.scancode < VYR_SCANCODE_COUNT && !key.repeat) {
+    const VYR_WindowID former = std::exchange(keyboard->pressed_in[key.scancode], key.down ? key.windowid : 0);
+    if (!key.down && former != key.windowid && FindWindow(former)) {
+      event.key = key;
+      event.key.windowid = former;
+      VYR_PushEvent(&event);
+    }
+  }
+  event.key = key;
+  return VYR_PushEvent(&event);
+}
+
 static bool VYR_SendKeyboardKeyInternal(uint64_t timestamp, uint8_t source, VYR_KeyboardID id, int raw,
                                         uint32_t scancode, bool down) {
   uint8_t remembered = source & kRemembered;
@@ -228,12 +246,9 @@ static bool VYR_SendKeyboardKeyInternal(uint64_t timestamp, uint8_t source, VYR_
 
   VYR_EventType type = down ? VYR_EVENT_KEY_DOWN : VYR_EVENT_KEY_UP;
   bool sent = false;
-  if (VYR_EventEnabled(type)) {
-    VYR_Event event = {};
-    VYR_WindowID window = keyboard->focus ? keyboard->focus->id : 0;
-    event.key = {type, 0, timestamp, window, id, scancode, keycode, keyboard->modstate, uint16_t(raw), down, repeat};
-    sent = VYR_PushEvent(&event);
-  }
+  if (VYR_EventEnabled(type))
+    sent =
+        SendKeyEvent({type, 0, timestamp, 0, id, scancode, keycode, keyboard->modstate, uint16_t(raw), down, repeat});
   if (down && keycode == VYR_KEY_TAB && keyboard->modstate & VYR_MOD_ALT) LeaveOnAltTab();
   return sent;
 }
@@ -304,18 +319,6 @@ bool VYR_HardwareKeyboardKeyPressed() {
 
 // Focus.
 
-// The keys stay down, for whoever gets the focus, but this window won't hear when they go up.
-static void TakeKeysFrom(const VYR_Window *window) {
-  const VYR_WindowID id = window->id;
-  for (uint32_t scancode = 1; scancode < VYR_SCANCODE_COUNT; ++scancode) {
-    if (!keyboard->pressed[scancode] || !VYR_EventEnabled(VYR_EVENT_KEY_UP)) continue;
-    VYR_Event event = {};
-    event.key = {VYR_EVENT_KEY_UP,  0, 0, id, 0, scancode, VYR_GetKeyEventKeycode(scancode, keyboard->modstate),
-                 keyboard->modstate};
-    VYR_PushEvent(&event);
-  }
-}
-
 // Tells the old window. False when a watcher gave the focus to another one meanwhile.
 static bool LoseFocus(bool nobody_gets_it) {
   VYR_Window *const before = keyboard->focus;
@@ -351,7 +354,6 @@ bool VYR_SetKeyboardFocus(VYR_Window *window) {
     return VYR_SetError("Invalid window");
   const WindowRef wanted(window);
   if (keyboard->focus && !window) VYR_ResetKeyboard();
-  if (keyboard->focus && keyboard->focus != window) TakeKeysFrom(keyboard->focus);
   if (keyboard->focus && keyboard->focus != window && !LoseFocus(!window)) return true;
   keyboard->focus = wanted.Get();
   if (keyboard->focus) GainFocus();

@@ -294,14 +294,10 @@ void MOS_FollowDesktopSize(VYR_VideoDevice *device) {
   });
 }
 
-bool MOS_GetDisplayBounds(VYR_VideoDevice *device, VYR_VideoDisplay *display, VYR_Rect *rect) {
+bool MOS_GetDisplayBounds(VYR_VideoDevice *, VYR_VideoDisplay *display, VYR_Rect *rect) {
   const VYR_DisplayMode *mode = display->current_mode ? display->current_mode : &display->desktop_mode;
   const MOS_DisplayData *data = DriverData(display);
   *rect = {data ? data->x : 0, 0, mode->w, mode->h};
-  // The desktop's screen may have less room than its monitor.
-  Screen *screen = DriverData(device)->public_screen;
-  if (data && screen && mode == &display->desktop_mode && data->monitor == MonitorOf(screen))
-    rect->w = screen->Width, rect->h = screen->Height;
   return true;
 }
 
@@ -312,6 +308,8 @@ bool MOS_GetDisplayUsableBounds(VYR_VideoDevice *device, VYR_VideoDisplay *displ
   if (!has_name && display->id != VYR_GetPrimaryDisplay()) return true;
   Screen *screen = LockPubScreen(has_name ? data->pubscreen_name : nullptr);
   if (!screen) return true;
+  // It may have less room than its monitor.
+  rect->w = std::min<int>(rect->w, screen->Width), rect->h = std::min<int>(rect->h, screen->Height);
   int bar = screen->Flags & SHOWTITLE ? screen->BarHeight + 1 : 0;
   if (rect->h > bar) {
     rect->y += bar;

@@ -18,6 +18,8 @@ const uint8_t kRawKeyScancodes[] = {
     74,  77,
 };
 
+constexpr uint32_t kNoCharacter = 0x40000000;  // in the keycodes of function, cursor and modifier keys
+
 struct Variant {
   uint16_t qualifier, modifiers;
 };
@@ -28,19 +30,24 @@ constexpr Variant kVariants[] = {
     {IEQUALIFIER_CAPSLOCK | IEQUALIFIER_LSHIFT, VYR_MOD_CAPS_LOCK | VYR_MOD_SHIFT},
 };
 
+// What the key types, if that is one character of the system's set; else 0.
+static uint8_t Character(uint8_t raw, uint16_t qualifier, int *count) {
+  InputEvent event;
+  event.event_class = IECLASS_RAWKEY;
+  event.code = raw;
+  event.qualifier = qualifier;
+  char character[2] = {};
+  *count = MapRawKey(&event, character, sizeof character, nullptr);
+  return *count == 1 ? uint8_t(*character) : 0;
+}
+
 static void MapKey(VYR_Keymap *keymap, uint8_t raw) {
-  constexpr uint32_t kNoCharacter = 0x40000000;  // function, cursor and modifier keys
   uint32_t scancode = kRawKeyScancodes[raw];
   if (!scancode || VYR_GetKeyFromScancode(scancode, VYR_MOD_NONE, false) & kNoCharacter) return;
   for (const Variant &variant : kVariants) {
-    InputEvent event;
-    event.event_class = IECLASS_RAWKEY;
-    event.code = raw;
-    event.qualifier = variant.qualifier;
-    char character[2] = {};
-    int count = MapRawKey(&event, character, sizeof character, nullptr);
-    if (count == 1 && *character) {
-      VYR_SetKeymapEntry(keymap, scancode, variant.modifiers, uint8_t(*character));
+    int count;
+    if (const uint8_t character = Character(raw, variant.qualifier, &count)) {
+      VYR_SetKeymapEntry(keymap, scancode, variant.modifiers, character);
     } else if (!variant.modifiers) {
       VYR_SetKeymapEntry(keymap, scancode, VYR_MOD_NONE, 0);
       if (count != 1) MOS_TRACE("(code %u) returned %d", raw, count);
@@ -48,15 +55,26 @@ static void MapKey(VYR_Keymap *keymap, uint8_t raw) {
   }
 }
 
-void MOS_MapRawKey() {
-  MOS_TRACE_ENTRY();
+static void MakeKeymap(bool send_event) {
   VYR_Keymap *keymap = VYR_CreateKeymap(true);
   if (!keymap) return;
   for (uint8_t raw = 0; raw < std::size(kRawKeyScancodes); ++raw) MapKey(keymap, raw);
-  VYR_SetKeymap(keymap, false);
+  VYR_SetKeymap(keymap, send_event);
+}
+
+void MOS_MapRawKey() {
+  MOS_TRACE_ENTRY();
+  MakeKeymap(false);
   VYR_SetScancodeName(VYR_SCANCODE_LEFT_GUI, "Left Command");
   VYR_SetScancodeName(VYR_SCANCODE_RIGHT_GUI, "Right Command");
   VYR_SetScancodeName(VYR_SCANCODE_LEFT_CTRL, "Control");
+}
+
+void MOS_FollowKeymap(uint8_t raw) {
+  const uint32_t scancode = kRawKeyScancodes[raw];
+  const uint32_t known = VYR_GetKeymapKeycode(VYR_GetCurrentKeymap(true), scancode, VYR_MOD_NONE);
+  int count;
+  if (scancode && !(known & kNoCharacter) && known != Character(raw, 0, &count)) MakeKeymap(true);
 }
 
 void MOS_SyncModifiers(uint16_t qualifiers) {

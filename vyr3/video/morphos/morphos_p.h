@@ -294,6 +294,7 @@ bool MOS_GL_ResizeContext(VYR_VideoDevice *device, VYR_Window *window);         
 // keys.cpp
 extern const uint8_t kRawKeyScancodes[0x72];
 void MOS_MapRawKey();
+void MOS_FollowKeymap(uint8_t raw);           // a key was pressed: the user may have chosen another layout
 void MOS_SyncModifiers(uint16_t qualifiers);  // the keyboard's modifiers follow the system's
 
 // message_box.cpp

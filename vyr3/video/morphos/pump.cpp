@@ -79,6 +79,8 @@ static void HandleKey(MOS_VideoData *driver, VYR_Window *window, const IntuiMess
   const uint8_t scancode = kRawKeyScancodes[raw];
   // It counts as released since its window opened anew: that is no new press.
   if (message->Qualifier & IEQUALIFIER_REPEAT && scancode && !VYR_GetKeyboardState(nullptr)[scancode]) return;
+  if (down) MOS_FollowKeymap(uint8_t(raw));
+  if (ref.Gone()) return;
   // The qualifiers know already what caps lock did.
   const auto send = raw == kCapsLock ? VYR_SendKeyboardKeyIgnoreModifiers : VYR_SendKeyboardKey;
   send(0, 0, raw, scancode, down);
