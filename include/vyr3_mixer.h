@@ -7,8 +7,9 @@
    callbacks below, unless it says otherwise. What is destroyed in a callback ends once nobody uses it any more.
 
    While a callback runs, calls on other threads go on. Those that replace a callback, or stop, refill or destroy what
-   it was called for, return when it has: then what it uses may go. So hold no lock that it wants when you make such a
-   call. Hold no lock of a stream that a track plays when you call the mixer: the callbacks of such a stream hold it. */
+   it was called for, return when it has: then what it uses may go. Only a stopped callback may outlast a refill.
+   MIX_LockMixer waits until its mixer has mixed, with all callbacks. So hold no lock that they want in such a call.
+   Hold no lock of a stream that a track plays when you call the mixer: the callbacks of such a stream hold it. */
 #ifndef VYR3_MIXER_H
 #define VYR3_MIXER_H
 #include <stdbool.h>
@@ -252,7 +253,7 @@ typedef struct MIX_Point3D {
 bool MIX_SetTrack3DPosition(MIX_Track *track, const MIX_Point3D *position);
 bool MIX_GetTrack3DPosition(MIX_Track *track, MIX_Point3D *position);
 
-/* Called when a track has ended, whatever the reason. */
+/* Called when a track has ended or was stopped, but not when it is destroyed. */
 typedef void (*MIX_TrackStoppedCallback)(void *userdata, MIX_Track *track);
 bool MIX_SetTrackStoppedCallback(MIX_Track *track, MIX_TrackStoppedCallback callback, void *userdata);
 

@@ -28,17 +28,11 @@ static MIX_Audio *LoadOnDemand(VYR_IOStream *file, VYR_PropertiesID wishes) {
   return audio;
 }
 
-static bool OpenSound(MIX_AudioDecoder *decoder) {
-  const MIX_Audio &audio = *decoder->audio;
-  decoder->io = decoder->file;
-  if (audio.start < 0) return true;
-  decoder->io = MIX_OpenStreamPart(&decoder->part, decoder->file);
-  return decoder->io && MIX_MoveStreamPart(&decoder->part, audio.start, audio.length);
-}
-
 static bool Prepare(MIX_AudioDecoder *decoder, VYR_PropertiesID props) {
   MIX_Audio *audio = decoder->audio = LoadOnDemand(decoder->file, props);
-  if (!audio || !OpenSound(decoder)) return false;
+  if (!audio) return false;
+  decoder->io = MIX_OpenKnownPart(&decoder->part, decoder->file, audio->start, audio->length);
+  if (!decoder->io) return false;
   decoder->has_track =
       audio->decoder->init_track(audio->state, decoder->io, &audio->spec, audio->properties, &decoder->track);
   return decoder->has_track && audio->decoder->seek(decoder->track, 0) &&
@@ -49,7 +43,7 @@ static void Free(MIX_AudioDecoder *decoder) {
   if (decoder->has_track) decoder->audio->decoder->quit_track(decoder->track);
   VYR_DestroyAudioStream(decoder->stream);
   if (decoder->audio) DropAudio(decoder->audio);
-  if (decoder->io && decoder->io != decoder->file) VYR_CloseIO(decoder->io);
+  if (decoder->io) VYR_CloseIO(decoder->io);
   if (decoder->closeio) VYR_CloseIO(decoder->file);
   VYR_FreeMemory(decoder);
 }

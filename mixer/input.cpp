@@ -76,9 +76,9 @@ static bool OpenSound(Input *input, const MIX_Audio *audio) {
   }
   if (!input->file && !NeedsNoFile(audio)) return VYR_SetError("Error seeking in datastream");
   input->io = input->file;
-  if (audio->start < 0) return true;
-  input->io = MIX_OpenStreamPart(&input->part, input->file);
-  return input->io && MIX_MoveStreamPart(&input->part, audio->start, audio->length);
+  if (audio->start < 0 && NeedsNoFile(audio)) return true;
+  input->io = MIX_OpenKnownPart(&input->part, input->file, audio->start, audio->length);
+  return input->io;
 }
 
 VYR_AudioStream *CreateOwnStream(const VYR_AudioSpec &from, const VYR_AudioSpec &to) {
@@ -98,7 +98,9 @@ Input *CreateInput(MIX_Audio *audio, VYR_IOStream *file, bool closeio) {
   if (input->stream && OpenSound(input, audio) &&
       audio->decoder->init_track(audio->state, input->io, &audio->spec, audio->properties, &input->state)) {
     input->audio = ShareAudio(audio);
-    if (SeekInput(input, 0)) return input;
+    const bool at_start = SeekInput(input, 0);
+    input->part.hurries = true;
+    if (at_start) return input;
   }
   ErrorKeeper error;
   if (!input->audio) {

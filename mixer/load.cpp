@@ -147,14 +147,15 @@ static bool ReadSound(MIX_Audio *audio, VYR_IOStream *file) {
   auto mixer =
       static_cast<MIX_Mixer *>(VYR_GetPointerProperty(props, MIX_PROP_AUDIO_LOAD_PREFERRED_MIXER_POINTER, nullptr));
 
-  MIX_StreamPart part;
-  Owner<VYR_IOStream, VYR_CloseIO> between;
-  VYR_IOStream *io = file;
-  if (file && !wants(MIX_PROP_AUDIO_LOAD_SKIP_METADATA_TAGS_BOOLEAN)) {
-    between.Reset(io = OpenBetweenTags(audio, file, &part));
-    if (!io) return false;
-  }
-  if (!FindDecoder(audio, io, PreferredSpec(mixer))) return false;
+  MIX_StreamPart part = {};
+  Owner<VYR_IOStream, VYR_CloseIO> sound;
+  if (file)
+    sound.Reset(wants(MIX_PROP_AUDIO_LOAD_SKIP_METADATA_TAGS_BOOLEAN) ? MIX_OpenKnownPart(&part, file, -1, -1)
+                                                                      : OpenBetweenTags(audio, file, &part));
+  VYR_IOStream *io = sound.Get();
+  if (file && !io) return false;
+  if (!FindDecoder(audio, io, PreferredSpec(mixer)))
+    return part.failed && !WasOutOfMemory() ? VYR_SetError("Error reading from datastream") : false;
   if (wants(MIX_PROP_AUDIO_LOAD_PREDECODE_BOOLEAN) && audio->decoder != &kRawDecoder && !Predecode(audio, io))
     return false;
   if (io && !audio->data && !wants(MIX_PROP_AUDIO_LOAD_ONDEMAND_BOOLEAN) && !ReadIntoMemory(audio, io)) return false;

@@ -1,17 +1,23 @@
 // Streams that show a part of another one, and the bytes behind streams. One thread a stream.
 #include "stream_part.h"
 
+#include <vyr3/timer.h>
+
 #include <algorithm>
 
 #include "base/errors.h"
 #include "base/numbers.h"
 #include "frame/library.h"
 
-static int64_t PartSize(void *userdata) { return static_cast<MIX_StreamPart *>(userdata)->length; }
+static int64_t PartSize(void *userdata) {
+  auto part = static_cast<MIX_StreamPart *>(userdata);
+  return part->length < 0 ? VYR_GetIOSize(part->parent) : part->length;
+}
 
 // Also moves the parent when the part is there already: others may have read from it meanwhile.
 static int64_t SeekPart(void *userdata, int64_t offset, int whence) {
   auto part = static_cast<MIX_StreamPart *>(userdata);
+  if (part->length < 0) return VYR_SeekIO(part->parent, offset, whence);
   if (whence == VYR_IO_SEEK_CURRENT && !offset) return part->position;  // only asks
   int64_t target = whence == VYR_IO_SEEK_CURRENT ? part->position : whence == VYR_IO_SEEK_END ? part->length : 0;
   if (!CheckedAdd(target, offset, &target)) target = offset < 0 ? -1 : part->length;
@@ -24,11 +30,24 @@ static int64_t SeekPart(void *userdata, int64_t offset, int whence) {
   return part->position = target;
 }
 
+// Goes on until the buffer is full or the parent has ended, unless it hurries.
+static size_t ReadParent(const MIX_StreamPart *part, void *buffer, size_t size) {
+  size_t done = 0;
+  while (done < size) {
+    const size_t got = VYR_ReadIO(part->parent, static_cast<char *>(buffer) + done, size - done);
+    const VYR_IOStatus status = VYR_GetIOStatus(part->parent);
+    done += got;
+    if (part->hurries || (status != VYR_IO_STATUS_NOT_READY && !(got && status == VYR_IO_STATUS_READY))) break;
+    if (!got) VYR_Delay(1);
+  }
+  return done;
+}
+
 static size_t ReadPart(void *userdata, void *buffer, size_t size, VYR_IOStatus *status) {
   auto part = static_cast<MIX_StreamPart *>(userdata);
-  const uint64_t left = uint64_t(std::max<int64_t>(part->length - part->position, 0));
+  const uint64_t left = part->length < 0 ? UINT64_MAX : uint64_t(std::max<int64_t>(part->length - part->position, 0));
   const size_t wanted = size_t(std::min<uint64_t>(size, left));
-  const size_t got = wanted ? VYR_ReadIO(part->parent, buffer, wanted) : 0;
+  const size_t got = ReadParent(part, buffer, wanted);
   part->position += int64_t(got);
   if (got < size) *status = got == left ? VYR_IO_STATUS_EOF : VYR_GetIOStatus(part->parent);
   part->failed |= *status == VYR_IO_STATUS_ERROR;
@@ -40,7 +59,12 @@ VYR_IOStream *MIX_OpenStreamPart(MIX_StreamPart *part, VYR_IOStream *parent) {
   const int64_t end = start < 0 ? -1 : VYR_SeekIO(parent, 0, VYR_IO_SEEK_END);
   if (end < start || end < 0 || VYR_SeekIO(parent, start, VYR_IO_SEEK_START) != start)
     return VYR_SetError("Error seeking in datastream"), nullptr;
-  *part = {current_opener, parent, start, end - start, 0};
+  return MIX_OpenKnownPart(part, parent, start, end - start);
+}
+
+VYR_IOStream *MIX_OpenKnownPart(MIX_StreamPart *part, VYR_IOStream *parent, int64_t start, int64_t length) {
+  *part = {current_opener, parent, start, length};
+  if (length >= 0 && SeekPart(part, 0, VYR_IO_SEEK_START) < 0) return nullptr;
   VYR_IOStreamInterface functions;
   VYR_INIT_INTERFACE(&functions);
   functions.size = OwnCallback<PartSize>::Call;

@@ -203,7 +203,7 @@ float MIX_GetTrackFrequencyRatio(MIX_Track *track) {
 bool MIX_SetTrackOutputChannelMap(MIX_Track *track, const int *chmap, int count) {
   InRoom inside;
   if (!inside.Allows(track, "track")) return false;
-  inside.WaitFor(track, kMixing);
+  // While a callback runs the pass doesn't touch the stream, but wants the output to stay.
   if (!track->mixer->work || track->mixer->work->record != track) UpdateTrackOutput(track);
   if (!VYR_SetAudioStreamOutputChannelMap(track->stream, chmap, count)) return false;
   track->mapped = chmap != nullptr;

@@ -176,12 +176,16 @@ static bool ReadPiece(LoopedTrack *looped) {
   return track->frames > 0;
 }
 
+// Where the library finds no way, as in the last pages of some Ogg files, all frames before the place are decoded.
 static bool SeekPlace(LoopedTrack *looped, int64_t place) {
   FLAC__StreamDecoder *decoder = static_cast<FlacTrack *>(looped)->decoder;
   if (FLAC__stream_decoder_seek_absolute(decoder, FLAC__uint64(place))) return true;
-  if (FLAC__stream_decoder_get_state(decoder) == FLAC__STREAM_DECODER_SEEK_ERROR) FLAC__stream_decoder_flush(decoder);
+  const int64_t total = int64_t(FLAC__stream_decoder_get_total_samples(decoder));
+  int64_t next = 0;
   looped->frames = 0;
-  return VYR_SetError("Seeking of FLAC stream failed: libFLAC seek failed.");
+  const bool good = FLAC__stream_decoder_reset(decoder);
+  while (good && next < place && place < total && ReadPiece(looped)) next += TrimPiece(looped, place - next);
+  return (good && next == place) || VYR_SetError("Seeking of FLAC stream failed: libFLAC seek failed.");
 }
 
 static void QuitTrack(void *track_state) {

@@ -67,6 +67,15 @@ static bool Put(LoopedTrack *track, VYR_AudioStream *stream, const VYR_AudioSpec
   return VYR_PutAudioStreamPlanarData(stream, channels, source.channels, frames);
 }
 
+int TrimPiece(LoopedTrack *track, int64_t frames) {
+  const int dropped = int(std::min<int64_t>(frames, track->frames));
+  track->frames -= dropped;
+  for (int i = 0; i < track->spec.channels; ++i)
+    track->channels[i] =
+        static_cast<const char *>(track->channels[i]) + dropped * VYR_AUDIO_BYTESIZE(track->spec.format);
+  return dropped;
+}
+
 // The seek may already bring the first piece.
 static bool MoveTo(LoopedTrack *track, int64_t place) {
   track->frames = 0;

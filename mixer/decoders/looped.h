@@ -34,6 +34,8 @@ inline void InitLooped(LoopedTrack *track, bool (*read)(LoopedTrack *), bool (*s
                        ChannelOrder order, const MIX_LoopInfo *loop, const VYR_AudioSpec &spec) {
   *track = {read, seek, order, loop, spec, {}, 0, 0, 0, spec};
 }
+// Drops the piece's first frames, up to so many; returns how many.
+int TrimPiece(LoopedTrack *track, int64_t frames);
 inline void QuitLooped(LoopedTrack *track) { VYR_FreeMemory(track->kept); }
 bool MIX_Looped_Decode(void *track_state, VYR_AudioStream *stream);
 bool MIX_Looped_Seek(void *track_state, int64_t frame);

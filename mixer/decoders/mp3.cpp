@@ -146,8 +146,10 @@ static bool Decode(void *track_state, VYR_AudioStream *stream) {
 
 static bool SeekTrack(void *track_state, int64_t frame) {
   auto *handle = static_cast<mpg123_handle *>(track_state);
-  const off_t place = mpg123_seek(handle, off_t(frame), VYR_IO_SEEK_START);
-  return place < 0 ? SetMpegError("mpg123_seek:%s", handle, int(place)) : true;
+  off_t place = mpg123_seek(handle, 0, VYR_IO_SEEK_START);  // behind damage the library may have lost its count
+  if (place >= 0 && frame) place = mpg123_seek(handle, off_t(frame), VYR_IO_SEEK_START);
+  if (place < 0) return SetMpegError("mpg123_seek:%s", handle, int(place));
+  return !frame || place == frame || VYR_SetError("mpg123_seek: the file is too damaged");
 }
 
 static void QuitTrack(void *track_state) { mpg123_delete(static_cast<mpg123_handle *>(track_state)); }

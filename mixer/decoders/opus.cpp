@@ -111,23 +111,12 @@ static bool ReadPiece(LoopedTrack *looped) {
   return true;
 }
 
-// Drops the piece's first frames.
-static void Trim(LoopedTrack *track, int frames) {
-  track->frames -= frames;
-  for (int i = 0; i < track->spec.channels; ++i)
-    track->channels[i] = static_cast<const float *>(track->channels[i]) + frames;
-}
-
 static bool SeekPlace(LoopedTrack *track, int64_t place) {
   OggOpusFile *file = static_cast<OpusTrack *>(track)->file;
   int64_t start = std::max<int64_t>(place - kSettling, 0);
   const int code = start ? op_pcm_seek(file, start) : op_raw_seek(file, 0);
   if (code) return SetOpusError("op_pcm_seek", code);
-  while (start < place && ReadPiece(track)) {
-    const int dropped = int(std::min<int64_t>(place - start, track->frames));
-    Trim(track, dropped);
-    start += dropped;
-  }
+  while (start < place && ReadPiece(track)) start += TrimPiece(track, place - start);
   return true;
 }
 

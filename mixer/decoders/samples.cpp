@@ -91,7 +91,9 @@ int PutFrames(VYR_AudioStream *to, VYR_IOStream *io, const SampleKind &kind, con
   const int room = std::min(int(sizeof read) / kind.size, kind.convert ? int(std::size(converted)) : int(sizeof read));
   const int wanted = int(std::min<int64_t>(frames, room / spec.channels));
   if (wanted <= 0) return 0;
-  const int got = int(ReadUpTo(io, read, size_t(wanted * frame_size))) / frame_size;
+  const int size = int(ReadUpTo(io, read, size_t(wanted * frame_size))), got = size / frame_size;
+  // What follows a read that ended early begins with a whole frame.
+  if (size % frame_size && VYR_SeekIO(io, -(size % frame_size), VYR_IO_SEEK_CURRENT) < 0) return 0;
   if (kind.convert) kind.convert(converted, read, got * spec.channels);
   const void *samples = kind.convert ? static_cast<void *>(converted) : read;
   return got && PutSamples(to, samples, got, spec, layout) ? got : 0;

@@ -186,6 +186,30 @@ TEST_F(CodecsTest, Mp3FilesGoOnBehindDamage) {
   EXPECT_GT(decoded.duration, 230000);
 }
 
+// Behind a damaged frame, which seems to have another rate, seeks once led to other places, or to silence.
+TEST_F(CodecsTest, Mp3FilesAreSoughtFromBehindDamage) {
+  const Bytes file = ReadFile("song.mp3").substr(384) + "\xFF\xF3\x84\xC4" + Zeros(188);
+  const Decoded all = Decode(file);
+  ASSERT_TRUE(all.good) << all.error;
+  const VYR_AudioSpec spec = {VYR_AUDIO_S16, 1, all.spec.freq};
+  MIX_Mixer *mixer = MIX_CreateMixer(&spec);
+  MIX_Track *track = MIX_CreateTrack(mixer);
+  MIX_Audio *audio = MIX_LoadAudioNoCopy(mixer, file.data(), file.size(), false);
+  ASSERT_TRUE(MIX_SetTrackAudio(track, audio)) << VYR_GetError();
+  std::vector<int16_t> heard(30000);
+  const VYR_PropertiesID options = VYR_CreateProperties();
+  for (int frame : {0, 8551, 5244, 18693, 1451}) {
+    VYR_SetNumberProperty(options, MIX_PROP_PLAY_START_FRAME_NUMBER, frame);
+    ASSERT_TRUE(MIX_PlayTrack(track, options)) << VYR_GetError();
+    MIX_Generate(mixer, heard.data(), int(heard.size() * 2));  // to the end
+    int worst = 0;
+    for (int i = 0; i < 1000; ++i) worst = std::max(worst, std::abs(heard[size_t(i)] - all.samples[size_t(frame + i)]));
+    EXPECT_LE(worst, 2) << "from frame " << frame << " on";
+  }
+  VYR_DestroyProperties(options);
+  MIX_DestroyMixer(mixer);
+}
+
 // ---- Tracker modules ----
 
 // A module of Fast Tracker: a note, and 64 rows to hear it.

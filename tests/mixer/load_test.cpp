@@ -36,12 +36,14 @@ void ExpectSound(MIX_Mixer *mixer, MIX_Audio *audio, const char *how) {
   MIX_DestroyAudio(audio);
 }
 
-// A stream that counts how often it is closed, and that can't be read at a place, which others may lie behind.
+// A stream that counts how often it is closed, and that can't be read at a place, which others may lie behind. It gives
+// little at a time, and sometimes nothing yet.
 VYR_IOStream *OpenCounted(const Bytes &bytes, int *closed, const int64_t *broken = nullptr) {
   struct Source {
     VYR_IOStream *memory;
     int *closed;
     const int64_t *broken;
+    int reads = 0;
   };
   VYR_IOStreamInterface functions;
   VYR_INIT_INTERFACE(&functions);
@@ -54,7 +56,9 @@ VYR_IOStream *OpenCounted(const Bytes &bytes, int *closed, const int64_t *broken
     const int64_t place = VYR_TellIO(source->memory);
     if (source->broken && place >= *source->broken && place < *source->broken + 100)
       return *status = VYR_IO_STATUS_ERROR, size_t{0};
-    return VYR_ReadIO(source->memory, buffer, std::min<size_t>(size, 7));
+    const size_t got = ++source->reads % 100 ? VYR_ReadIO(source->memory, buffer, std::min<size_t>(size, 7)) : 0;
+    if (got < size && VYR_GetIOStatus(source->memory) != VYR_IO_STATUS_EOF) *status = VYR_IO_STATUS_NOT_READY;
+    return got;
   };
   functions.close = [](void *userdata) {
     auto source = static_cast<Source *>(userdata);
@@ -190,10 +194,9 @@ TEST_F(Loading, EndsWhereAFileCannotBeReadOn) {
   for (const Bytes &file : files) {
     const Decoded whole = Decode(file);
     int closed = 0;
-    int64_t broken = INT64_MAX;
+    const int64_t broken = int64_t(file.size() * 2 / 3);
     MIX_AudioDecoder *decoder = MIX_CreateAudioDecoderFromStream(OpenCounted(file, &closed, &broken), true, 0);
     ASSERT_TRUE(decoder) << VYR_GetError();
-    broken = int64_t(file.size() * 2 / 3);
     std::vector<int> heard;
     int16_t buffer[100];
     for (int i = 0, got; i < 1000; ++i) {  // also behind the end
@@ -231,6 +234,7 @@ TEST_F(Loading, FailsWhereADriveDoes) {
       EXPECT_TRUE(MIX_LoadAudioFromStream(nullptr, OpenCounted(file, &closed, &broken), predecode, true)) << name;
       broken = int64_t(file.size() / 2);
       EXPECT_FALSE(MIX_LoadAudioFromStream(nullptr, OpenCounted(file, &closed, &broken), predecode, true)) << name;
+      EXPECT_STREQ(VYR_GetError(), "Error reading from datastream") << name;
       EXPECT_EQ(closed, 2) << name;
     }
   // Others play up to there, but a module is read at once.

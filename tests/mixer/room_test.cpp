@@ -247,7 +247,8 @@ TEST(Room, LetsOthersInWhileACallbackWaits) {
     while (!held.waiting) VYR_Delay(1);
     // About the track itself,
     MIX_TrackPlaying(track);
-    EXPECT_TRUE(MIX_SetTrackGain(track, .5f) && MIX_PlayTrack(track, 0));
+    const int map[] = {0};
+    EXPECT_TRUE(MIX_SetTrackGain(track, .5f) && MIX_SetTrackOutputChannelMap(track, map, 1) && MIX_PlayTrack(track, 0));
     // others, all of them,
     EXPECT_TRUE(MIX_SetTrackAudio(other, audio) && MIX_PlayTrack(other, 0) && MIX_StopTrack(other, 0));
     EXPECT_TRUE(MIX_SetTrackStoppedCallback(other, nullptr, nullptr) && MIX_TagTrack(other, "tag"));

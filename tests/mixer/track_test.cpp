@@ -7,6 +7,7 @@
 #include <future>
 #include <set>
 #include <string>
+#include <utility>
 
 #include "mix_sounds.h"
 #include "tests/sweep.h"
@@ -20,6 +21,7 @@ struct CountedFile {
   std::vector<uint8_t> bytes;
   size_t position = 0;
   int closes = 0;
+  size_t most = SIZE_MAX;            // bytes that the next read gives; it fails then
   std::function<void()> before_use;  // what happens while somebody waits for it
 
   VYR_IOStream *Open() {
@@ -32,10 +34,11 @@ struct CountedFile {
       const int64_t from[] = {0, int64_t(self->position), int64_t(self->bytes.size())};
       return int64_t(self->position = size_t(std::clamp<int64_t>(from[whence] + offset, 0, from[2])));
     };
-    functions.read = [](void *data, void *buffer, size_t size, VYR_IOStatus *) {
+    functions.read = [](void *data, void *buffer, size_t size, VYR_IOStatus *status) {
       auto *self = static_cast<CountedFile *>(data);
       if (self->before_use) self->before_use();
-      size = std::min(size, self->bytes.size() - self->position);
+      if (self->most < size) *status = VYR_IO_STATUS_ERROR;
+      size = std::min({size, std::exchange(self->most, SIZE_MAX), self->bytes.size() - self->position});
       std::copy_n(&self->bytes[self->position], size, static_cast<uint8_t *>(buffer));
       self->position += size;
       return size;
@@ -99,6 +102,23 @@ TEST_F(Tracks, ReadFilesAndCloseThemInTime) {
   EXPECT_FALSE(MIX_SetTrackAudio(track, audio));
   EXPECT_FALSE(MIX_PlayAudio(mixer, audio));
   VYR_CloseIO(own);
+}
+
+// The channels once changed places behind a read that ended in the midst of a frame.
+TEST_F(Tracks, KeepTheirSidesWhenAReadEndsEarly) {
+  const VYR_AudioSpec spec = {VYR_AUDIO_F32, 2, kRate};
+  Samples samples;
+  for (int i = 0; i < 4000; ++i) samples.insert(samples.end(), {.5f, -.25f});
+  MIX_Mixer *mixer = CreateMixer(2);
+  MIX_Track *track = MIX_CreateTrack(mixer);
+  CountedFile file;
+  auto *bytes = reinterpret_cast<const uint8_t *>(samples.data());
+  file.bytes.assign(bytes, bytes + samples.size() * sizeof(float));
+  ASSERT_TRUE(MIX_SetTrackRawIOStream(track, file.Open(), &spec, true)) << VYR_GetError();
+  EXPECT_TRUE(MIX_PlayTrack(track, 0));
+  file.most = 1004;
+  EXPECT_EQ(Generate(mixer, 4000), samples);
+  MIX_DestroyTrack(track);  // before its file goes
 }
 
 // While one track's file is slow, others go on: nobody may hold a lock that they need.
