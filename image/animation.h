@@ -43,7 +43,6 @@ struct IMG_AnimationDecoder : AnimationFile {
   // Set by create_decoder.
   VYR_PropertiesID properties;  // for the metadata
   int width, height;            // the canvas, unless all frames are whole
-  VYR_Color background;         // of a canvas that shows nothing through; a = 0: it is transparent
 
   // The frame walker's.
   IMG_AnimationDecoderStatus status;

@@ -118,19 +118,11 @@ bool IMG_CheckFrameSize(IMG_AnimationDecoder *decoder, int width, int height) {
          VYR_SetError("The animation's file is too small for its frames");
 }
 
-static void Clear(IMG_AnimationDecoder *decoder, const VYR_Rect *area) {
-  const VYR_Color &color = decoder->background;
-  VYR_FillSurfaceRect(decoder->canvas, area,
-                      color.a ? VYR_MapSurfaceRGBA(decoder->canvas, color.r, color.g, color.b, 255) : 0);
-}
-
 static bool MakeCanvas(IMG_AnimationDecoder *decoder) {
   if (decoder->canvas) return true;
   if (!IMG_CheckFrameSize(decoder, decoder->width, decoder->height)) return false;
-  decoder->canvas = VYR_CreateSurface(decoder->width, decoder->height,
-                                      decoder->background.a ? VYR_PIXELFORMAT_RGBX32 : VYR_PIXELFORMAT_RGBA32);
+  decoder->canvas = VYR_CreateSurface(decoder->width, decoder->height, VYR_PIXELFORMAT_RGBA32);
   decoder->last_disposal = FrameDisposal::kKeep;
-  if (decoder->canvas) Clear(decoder, nullptr);
   return decoder->canvas;
 }
 
@@ -140,7 +132,7 @@ static void CopyPixels(VYR_Surface *from, VYR_Surface *to) {
 
 // Prepares the canvas for a frame: takes the last one back, if that is wanted, and keeps what will be wanted back.
 static bool Dispose(IMG_AnimationDecoder *decoder, const AnimationFrame &next) {
-  if (decoder->last_disposal == FrameDisposal::kClear) Clear(decoder, &decoder->last_area);
+  if (decoder->last_disposal == FrameDisposal::kClear) VYR_FillSurfaceRect(decoder->canvas, &decoder->last_area, 0);
   if (decoder->last_disposal == FrameDisposal::kRestore) CopyPixels(decoder->saved, decoder->canvas);
   decoder->last_disposal = FrameDisposal::kKeep;
   if (next.disposal == FrameDisposal::kRestore) {
@@ -154,14 +146,13 @@ static bool Dispose(IMG_AnimationDecoder *decoder, const AnimationFrame &next) {
 }
 
 // One colour over another, neither multiplied by its alpha. Blits know only opaque pixels below.
-static void BlendPixel(const uint8_t *from, uint8_t *to, bool opaque) {
-  const uint32_t above = from[3] * 255u, below = (255u - from[3]) * (opaque ? 255u : to[3]), all = above + below;
+static void BlendPixel(const uint8_t *from, uint8_t *to) {
+  const uint32_t above = from[3] * 255u, below = (255u - from[3]) * to[3], all = above + below;
   for (int i = 0; i < 3; ++i) to[i] = uint8_t((from[i] * above + to[i] * below + all / 2) / all);
   to[3] = uint8_t((all + 127) / 255);
 }
 
 static void Blend(const VYR_Surface *picture, int x, int y, VYR_Surface *canvas) {
-  const bool opaque = !HasAlpha(canvas->format);
   const int left = std::max(0, -x), right = std::min(picture->w, canvas->w - x);
   for (int row = std::max(0, -y); row < std::min(picture->h, canvas->h - y); ++row) {
     const uint8_t *from = RowOf(picture, row);
@@ -171,7 +162,7 @@ static void Blend(const VYR_Surface *picture, int x, int y, VYR_Surface *canvas)
       if (alpha == 255)
         memcpy(to + 4 * (x + i), from + 4 * i, 4);
       else if (alpha)
-        BlendPixel(from + 4 * i, to + 4 * (x + i), opaque);
+        BlendPixel(from + 4 * i, to + 4 * (x + i));
     }
   }
 }

@@ -13,6 +13,7 @@
 #include "base/reader.h"
 #include "base/surface.h"
 #include "format.h"
+#include "picture.h"
 
 namespace {
 struct Frame {
@@ -148,7 +149,10 @@ static bool IMG_CreateAPNGDecoder(IMG_AnimationDecoder *decoder, VYR_PropertiesI
   if (!apng->animated || !apng->frame_count || apng->frame_count > apng->frames.Count())
     return VYR_SetError("Not an APNG file or not enough frame control chunks found");
   const uint32_t width = ReadU32BE(apng->header), height = ReadU32BE(apng->header + 4);
-  if (!width || !height || width > INT32_MAX || height > INT32_MAX || !apng->header[8])
+  const int depth = apng->header[8];
+  // The file has a picture as large as the canvas, and compression makes at most 1032 bytes of one.
+  if (!width || !height || width > INT32_MAX || height > INT32_MAX || !depth ||
+      !CanHold(decoder->stream, double(width) * height, 1032 * 8.0 / depth))
     return VYR_SetError(
         "Received invalid APNG with either corrupt or unspecified bit depth, color type, width or height");
   decoder->width = int(width), decoder->height = int(height);

@@ -47,10 +47,6 @@ static bool IMG_CreateWEBPDecoder(IMG_AnimationDecoder *decoder, VYR_PropertiesI
     return VYR_SetError("WebPDemux failed to initialize demuxer (not a valid WebP file or corrupted data)");
   decoder->width = int(WebPDemuxGetI(webp->file, WEBP_FF_CANVAS_WIDTH));
   decoder->height = int(WebPDemuxGetI(webp->file, WEBP_FF_CANVAS_HEIGHT));
-  if (!(WebPDemuxGetI(webp->file, WEBP_FF_FORMAT_FLAGS) & ALPHA_FLAG)) {
-    const uint32_t color = WebPDemuxGetI(webp->file, WEBP_FF_BACKGROUND_COLOR);
-    decoder->background = {uint8_t(color >> 16), uint8_t(color >> 8), uint8_t(color), 255};
-  }
   ReadMetadata(webp->file, decoder->properties);
   return true;
 }

@@ -101,7 +101,11 @@ bool TTF_DrawRendererText(TTF_Text *text, float x, float y) {
   if (!VYR_GetRenderViewport(renderer, &shown)) return false;
   const AtlasView view(SaturateToInt<int>(-x) - int64_t(1), SaturateToInt<int>(-y) - int64_t(1), shown.w + int64_t(2),
                        shown.h + int64_t(2));
-  return ForEachRun(text, [&](const AtlasRun &run) {
+  VYR_BlendMode mode;  // of lines under and through the text, which have no texture
+  if (!VYR_GetRenderDrawBlendMode(renderer, &mode) || !VYR_SetRenderDrawBlendMode(renderer, VYR_BLEND_ALPHA))
+    return false;
+  const bool drawn = ForEachRun(text, [&](const AtlasRun &run) {
     return Triangles(run, view, x, y).Draw(renderer, run, run.type == TTF_IMAGE_COLOR ? white : color);
   });
+  return VYR_SetRenderDrawBlendMode(renderer, mode) && drawn;
 }

@@ -149,7 +149,8 @@ VYR_Surface *VYR_ScaleSurface(VYR_Surface *surface, int width, int height, VYR_S
 VYR_Surface *VYR_ConvertSurface(VYR_Surface *surface, VYR_PixelFormat format);
 VYR_Surface *VYR_ConvertSurfaceAndColorspace(VYR_Surface *surface, VYR_PixelFormat format, const VYR_Palette *palette,
                                              VYR_Colorspace colorspace, VYR_PropertiesID properties);
-VYR_Surface *VYR_RotateSurface(VYR_Surface *surface, float angle); /* clockwise by degrees; as large as that takes */
+/* Clockwise by degrees; as large as that takes. Indices of fewer than 8 bits become VYR_PIXELFORMAT_INDEX8. */
+VYR_Surface *VYR_RotateSurface(VYR_Surface *surface, float angle);
 
 /* Converts a block of pixels in memory. */
 bool VYR_ConvertPixels(int width, int height, VYR_PixelFormat source_format, const void *source, int source_pitch,

@@ -83,6 +83,14 @@ TEST(APNG, FramesShareTheFirstPalette) {
   ExpectSeenAlike(loaded->frames[1], second.get());
 }
 
+// Canvases of gigabytes were once made, and copied for each frame, before anyone looked at the file's size.
+TEST(APNG, AFewBytesAreNoHugeCanvas) {
+  FileBytes file = Save(List(Drawing(0), Drawing(1)), {10, 10});
+  const size_t width = Chunks(file)[0].data;
+  file[width + 1] = 8;  // 524309 x 13
+  EXPECT_FALSE(Animation(IMG_LoadAnimationFromStream(Open(file), true)));
+}
+
 TEST(APNG, DamagedAnimationsAreStillPictures) {
   const FileBytes good = Save(List(Drawing(0), Drawing(1)), {10, 10});
   for (int frames : {0, 3, 255}) {

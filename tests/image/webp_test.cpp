@@ -35,6 +35,24 @@ TEST(WebP, AnAnimationCanBeAStillPicture) {
   ExpectSeenAlike(Picture(IMG_LoadFromStream(Open(file), true)).get(), first.get());
 }
 
+// What the file's frames don't cover once had a colour when they were opaque themselves.
+TEST(WebP, OpaqueFramesMayLieOnNothing) {
+  if (!HasWebP()) GTEST_SKIP() << "without WebP";
+  Picture pictures[] = {Empty(32, 32, VYR_PIXELFORMAT_RGBA32), Empty(32, 32, VYR_PIXELFORMAT_RGBA32)};
+  for (int i = 0; i < 2; ++i) {
+    const VYR_Rect square = {i * 8 + 4, 8, 10, 10};
+    VYR_FillSurfaceRect(pictures[i].get(), &square, VYR_MapSurfaceRGBA(pictures[i].get(), 255, 0, 0, 255));
+  }
+  VYR_Surface *frames[] = {pictures[0].get(), pictures[1].get()};
+  int delays[] = {100, 100};
+  IMG_Animation animation = {32, 32, 2, frames, delays};
+  const FileBytes file =
+      Write([&](VYR_IOStream *stream) { return IMG_SaveWEBPAnimationToStream(&animation, stream, false, 100); });
+  Animation loaded(IMG_LoadAnimationFromStream(Open(file), true));
+  ASSERT_TRUE(loaded && loaded->count == 2) << VYR_GetError();
+  for (int i = 0; i < 2; ++i) ExpectSeenAlike(loaded->frames[i], frames[i]);
+}
+
 // Damaged files ask for gigabytes.
 TEST(WebP, AFewBytesAreNoHugePicture) {
   if (!HasWebP()) GTEST_SKIP() << "without WebP";

@@ -91,7 +91,8 @@ constexpr Case kCases[] = {
     // One opacity for the surface.
     {"half", F(XRGB8888), 0x00FF0301, F(XRGB8888), 0x00000002, 0xFF7F0101, VYR_BLEND_ALPHA, 128},
     {"half, 24 bits", F(RGB24), 0xFF0000, F(RGB24), 0x0000FF, 0x80007F, VYR_BLEND_ALPHA, 128},
-    {"becomes opaque", F(XRGB8888), 0x00FF0000, F(ARGB8888), 0, 0xFF640000, VYR_BLEND_ALPHA, 100},
+    {"fades onto nothing", F(XRGB8888), 0x00FF0000, F(ARGB8888), 0, 0x64640000, VYR_BLEND_ALPHA, 100},
+    {"half onto nothing", F(XRGB8888), 0x00FF0000, F(ARGB8888), 0, 0x80800000, VYR_BLEND_ALPHA, 128},
     {"white over black", F(RGB565), 0xFFFF, F(RGB565), 0, 0xC638, VYR_BLEND_ALPHA, 200},
     {"black over white", F(RGB565), 0, F(RGB565), 0xFFFF, 0x31A6, VYR_BLEND_ALPHA, 200},
     {"565 average", F(RGB565), 0xFFFF, F(RGB565), 0, 0x7BEF, VYR_BLEND_ALPHA, 128},

@@ -185,6 +185,23 @@ TEST(NineGrids, KeepTheirCorners) {
     }
 }
 
+// Copies of the same size once failed, and so did turned ones.
+TEST(ScaledSurfaces, MayHaveFewBits) {
+  for (VYR_PixelFormat format : {VYR_PIXELFORMAT_INDEX1MSB, VYR_PIXELFORMAT_INDEX2LSB, VYR_PIXELFORMAT_INDEX4MSB}) {
+    SCOPED_TRACE(VYR_GetPixelFormatName(format));
+    Picture source = Noise(9, 9, format);
+    VYR_SetSurfaceColorKey(source.get(), true, 1);
+    Picture copy(VYR_ScaleSurface(source.get(), 9, 9, VYR_SCALEMODE_NEAREST)),
+        turned(VYR_RotateSurface(source.get(), 180));
+    ASSERT_TRUE(copy && turned) << VYR_GetError();
+    EXPECT_EQ(copy->format, format);
+    EXPECT_TRUE(VYR_SurfaceHasColorKey(copy.get()) && VYR_SurfaceHasColorKey(turned.get()));
+    EXPECT_EQ(Difference(copy.get(), source.get(), {0, 0, 9, 9}), 0);
+    Picture back(VYR_RotateSurface(turned.get(), 180));
+    EXPECT_EQ(Difference(back.get(), source.get(), {0, 0, 9, 9}), 0);
+  }
+}
+
 TEST(ScaledSurfaces, KeepTheirSettings) {
   Picture source = Noise(8, 8, VYR_PIXELFORMAT_INDEX8);
   VYR_SetSurfaceBlendMode(source.get(), VYR_BLEND_ADD);

@@ -45,7 +45,7 @@ class OverlayRenderer : public testing::Test {
     }
     VYR_RenderPresent(renderer);
   }
-  // What the monitor shows inside the window, without its last column and row.
+  // What the monitor shows inside the window.
   uint32_t Shown(int x, int y) {
     Window *win = FindWindow("overlay");
     return TakePicture().At(win->LeftEdge + win->BorderLeft + x, win->TopEdge + win->BorderTop + y) & 0xFFFFFF;
@@ -212,6 +212,34 @@ TEST_F(OverlayRenderer, NeedsAnAbleDisplay) {
   EXPECT_EQ(CountOpens("cgxvideo.library"), 1);
   VYR_DestroyRenderer(made);
   EXPECT_EQ(CountOpens("cgxvideo.library"), 0);
+}
+
+// The layer ends in front of the last column and row of such a window, which once kept the colour of the last clear.
+TEST_F(OverlayRenderer, FillsWindowsWithoutBorders) {
+  Open(64, 48, VYR_WINDOW_BORDERLESS);
+  Canvas red(64, 48);
+  VYR_ClearSurface(red.surface, 1, 0, 0, 1);
+  VYR_Texture *picture = VYR_CreateTextureFromSurface(renderer, red.surface);
+  for (bool composed : {false, true}) {
+    Clear(0, 255, 0);
+    VYR_RenderTexture(renderer, picture, nullptr, nullptr);
+    if (composed) VYR_RenderDebugText(renderer, 8, 8, "?");
+    VYR_RenderPresent(renderer);
+    for (auto [x, y] : {std::pair(63, 0), {0, 47}, {63, 47}, {62, 46}})
+      EXPECT_TRUE(IsRed(Shown(x, y))) << x << "," << y << " composed " << composed;
+  }
+}
+
+// The bars beside a logical picture once stayed outside the shape.
+TEST_F(OverlayRenderer, CutsTheWholeWindowToItsShape) {
+  Open(64, 32, VYR_WINDOW_TRANSPARENT);
+  Canvas nothing(64, 32, VYR_PIXELFORMAT_ARGB8888);
+  VYR_FillSurfaceRect(nothing.surface, nullptr, 0);
+  ASSERT_TRUE(VYR_SetWindowShape(window, nothing.surface)) << VYR_GetError();
+  VYR_SetRenderLogicalPresentation(renderer, 10, 10, VYR_LOGICAL_PRESENTATION_LETTERBOX);
+  Clear(255, 0, 0);
+  VYR_RenderPresent(renderer);
+  for (int x : {2, 32, 60}) EXPECT_EQ(Shown(x, 16), 0u) << x;
 }
 
 // Drawing in a size of one's own happens in that size; the layer enlarges it.

@@ -103,6 +103,18 @@ TEST_F(RendererOnWindow, CutsThePictureToTheWindowsShape) {
   EXPECT_TRUE(VYR_RenderPresent(renderer));
   EXPECT_EQ(OnlyColor(&left), 0xFF0000u);
   EXPECT_EQ(OnlyColor(&right), 0u);
+  // It covers the window wherever the application draws.
+  const VYR_Rect part = {2, 2, 5, 5};
+  Fill(0, 0, 255);
+  VYR_SetRenderLogicalPresentation(renderer, 10, 10, VYR_LOGICAL_PRESENTATION_LETTERBOX);
+  VYR_SetRenderViewport(renderer, &part);
+  VYR_SetRenderClipRect(renderer, &part);
+  EXPECT_TRUE(VYR_RenderPresent(renderer));
+  VYR_SetRenderClipRect(renderer, nullptr);
+  VYR_SetRenderViewport(renderer, nullptr);
+  VYR_SetRenderLogicalPresentation(renderer, 0, 0, VYR_LOGICAL_PRESENTATION_DISABLED);
+  EXPECT_EQ(OnlyColor(&left), 0x0000FFu);
+  EXPECT_EQ(OnlyColor(&right), 0u);
   // Two shapes for one picture: the second one may lie where the former did.
   ASSERT_TRUE(VYR_SetWindowShape(window, shape.surface)) << VYR_GetError();
   VYR_ClearSurface(shape.surface, 0, 0, 0, 1);

@@ -39,9 +39,15 @@ static bool CanTurnDirectly(VYR_Surface *surface, float angle) {
 
 VYR_Surface *VYR_RotateSurface(VYR_Surface *surface, float angle) {
   if (!VYR_SurfaceValid(surface)) return VYR_InvalidSurfaceError(), nullptr;
+  SurfaceRecord *record = Inside(surface);
+  if (record->palette && BitsOf(surface->format) < 8) {
+    OwnedSurface bytes(VYR_ConvertSurfaceAndColorspace(surface, VYR_PIXELFORMAT_INDEX8, record->palette,
+                                                       record->colorspace, record->props));
+    return bytes ? VYR_RotateSurface(bytes.Get(), angle) : nullptr;
+  }
   VYR_Surface *turned =
       CanTurnDirectly(surface, angle) ? TurnAboutMiddle(surface, angle) : TurnConverted(surface, angle);
-  VYR_PropertiesID properties = Inside(surface)->props;
+  VYR_PropertiesID properties = record->props;
   if (turned && properties && VYR_HasProperty(properties, VYR_PROP_SURFACE_ROTATION)) {
     float former = float(VYR_GetNumberProperty(properties, VYR_PROP_SURFACE_ROTATION, 0));
     VYR_SetFloatProperty(VYR_GetSurfaceProperties(turned), VYR_PROP_SURFACE_ROTATION, former - angle);

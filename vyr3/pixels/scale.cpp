@@ -248,7 +248,9 @@ bool VYR_BlitSurfaceScaled(VYR_Surface *source, const VYR_Rect *source_rect, VYR
   if (scale_mode < VYR_SCALEMODE_NEAREST || scale_mode > VYR_SCALEMODE_PIXELART) return InvalidParameter("scaleMode");
   VYR_Rect from = source_rect ? *source_rect : VYR_Rect{0, 0, source->w, source->h};
   VYR_Rect to = destination_rect ? *destination_rect : VYR_Rect{0, 0, destination->w, destination->h};
-  if (from.w == to.w && from.h == to.h) return VYR_BlitSurface(source, source_rect, destination, destination_rect);
+  // Plain blits don't write pixels of fewer than eight bits.
+  if (from.w == to.w && from.h == to.h && BitsOf(destination->format) >= 8)
+    return VYR_BlitSurface(source, source_rect, destination, destination_rect);
   if (source_rect && !CutToSource(source, *source_rect, &from, &to)) return true;
   VYR_Rect visible;
   if (!VYR_GetRectIntersection(&to, &Inside(destination)->clip_rect, &visible)) return true;

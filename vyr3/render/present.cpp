@@ -33,6 +33,19 @@ static bool UpdateShape(VYR_Renderer *renderer) {
   return renderer->shape_texture;
 }
 
+// Covers the whole output, wherever the application draws now.
+static void DrawShape(VYR_Renderer *renderer) {
+  VYR_RenderView *view = renderer->view, whole = {};
+  VYR_GetRenderOutputSize(renderer, &whole.pixel_w, &whole.pixel_h);
+  whole.viewport.w = whole.viewport.h = -1;
+  whole.current_scale = {1, 1};
+  VYR_UpdatePixelViewport(&whole);
+  renderer->view = &whole;
+  if (VYR_QueueCmdSetViewport(renderer) && VYR_QueueCmdSetClipRect(renderer))
+    VYR_RenderTexture(renderer, renderer->shape_texture, nullptr, nullptr);
+  renderer->view = view;
+}
+
 // Keeps presents on a grid of whole intervals: a late picture is not made up for.
 static void Pace(VYR_Renderer *renderer) {
   uint64_t interval = renderer->simulate_vsync_interval_ns, &last = renderer->last_present_ns;
@@ -52,9 +65,7 @@ static void Pace(VYR_Renderer *renderer) {
 bool VYR_RenderPresent(VYR_Renderer *renderer) {
   if (!CheckRenderer(renderer)) return false;
   if (renderer->target) return VYR_SetError("You can't present on a render target");
-  if (renderer->transparent_window && UpdateShape(renderer)) {
-    VYR_RenderTexture(renderer, renderer->shape_texture, nullptr, nullptr);
-  }
+  if (renderer->transparent_window && UpdateShape(renderer)) DrawShape(renderer);
   VYR_RunRenderCommandQueue(renderer);
   bool presented = renderer->ops.render_present(renderer);
   if (renderer->simulate_vsync || (!presented && renderer->wanted_vsync)) Pace(renderer);

@@ -164,7 +164,7 @@ uint32_t Judge(const VYR_BlitInfo &info, uint32_t s, uint32_t d, const VYR_Palet
   const int opacity = faded ? (from_colors ? a.a * info.a / 255 : info.a) : a.a;
   auto mix = [opacity](int x, int y) { return uint8_t((x * opacity + y * (255 - opacity)) / 255); };
   const bool same = from->Rmask == to->Rmask && from->Rmask && (to->Rmask | to->Gmask | to->Bmask) == 0xFFFFFF;
-  if (faded && same && from->bytes_per_pixel == 4 && to->bytes_per_pixel == 4 &&
+  if (faded && same && from->bytes_per_pixel == 4 && to->bytes_per_pixel == 4 && !to->Amask &&
       !(info.flags & VYR_BLITFLAG_COLORKEY)) {
     if (info.a == 128)
       return VYR_MapRGB(to, nullptr, uint8_t((a.r + b.r) / 2), uint8_t((a.g + b.g) / 2), uint8_t((a.b + b.b) / 2));

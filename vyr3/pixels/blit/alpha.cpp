@@ -20,9 +20,9 @@ void VYR_BlitAlpha_16_Surface(VYR_BlitInfo *info) {
   Run16(*info, info->a == 128 ? BestRows().average16 : BestRows().fade16);
 }
 
+// Onto a destination with padding in place of alpha.
 void VYR_BlitAlpha_8888_Surface(VYR_BlitInfo *info) {
-  // The destination becomes opaque, whether it has alpha or padding.
-  Compose(info, {.mode = info->a == 128 ? kAverage : kMix, .opacity = info->a, .padding = 0xFF, .opaque = true});
+  Compose(info, {.mode = info->a == 128 ? kAverage : kMix, .opacity = info->a, .padding = 0xFF});
 }
 
 void VYR_BlitAlpha_N_N_Surface(VYR_BlitInfo *info) {
@@ -42,7 +42,8 @@ VYR_BlitFunc ChooseSurface(const VYR_BlitInfo &info, bool identity) {
   const bool same = from.Rmask == to.Rmask && from.Gmask == to.Gmask && from.Bmask == to.Bmask;
   if (to.bytes_per_pixel == 2 && identity && (to.Gmask == 0x07E0 || to.Gmask == 0x03E0))
     return VYR_BlitAlpha_16_Surface;
-  if (to.bytes_per_pixel == 4 && from.bytes_per_pixel == 4 && same && (to.Rmask | to.Gmask | to.Bmask) == 0x00FFFFFF)
+  if (to.bytes_per_pixel == 4 && from.bytes_per_pixel == 4 && same && !to.Amask &&
+      (to.Rmask | to.Gmask | to.Bmask) == 0x00FFFFFF)
     return VYR_BlitAlpha_8888_Surface;
   return VYR_BlitAlpha_N_N_Surface;
 }

@@ -144,7 +144,7 @@ Combination Prepare(const VYR_BlitInfo &info, const Recipe &recipe, Layout from,
   c.key_mask = info.src_fmt->Rmask | info.src_fmt->Gmask | info.src_fmt->Bmask;
   c.key = info.colorkey & c.key_mask;
   c.alpha_shift = 8 * to.a;
-  if (!to_alpha || recipe.opaque) c.clear = At(to.a, 0xFF), c.fill = At(to.a, recipe.padding);
+  if (!to_alpha) c.clear = At(to.a, 0xFF), c.fill = At(to.a, recipe.padding);
   return c;
 }
 

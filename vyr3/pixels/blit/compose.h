@@ -10,7 +10,6 @@ struct Recipe {
   bool keyed = false;      // leave out the pixels of the colour key
   int opacity = -1;        // 0 to 255: takes the place of the source's alpha
   uint8_t padding = 0;     // what a destination without alpha gets there
-  bool opaque = false;     // the same for one with alpha
 };
 
 void Compose(const VYR_BlitInfo *info, const Recipe &recipe);

@@ -52,7 +52,8 @@ VYR_Surface *OVL_UpdateComposition(VYR_Renderer *renderer) {
   if (data->composition && data->composition_sized) return data->composition;
   int w = 0, h = 0;
   VYR_GetWindowSizeInPixels(data->window, &w, &h);
-  const VYR_RenderView &view = renderer->main_view;
+  // A window's shape covers all of it, also what lies around the logical picture.
+  const VYR_RenderView view = renderer->transparent_window ? VYR_RenderView{} : renderer->main_view;
   Plan plan = PlanComposition(view, std::max(w, 1), std::max(h, 1));
   const VYR_Surface *former = data->composition;
   if (!former || former->w != plan.x.pixels || former->h != plan.y.pixels) {

@@ -24,10 +24,35 @@ static bool SetupForTexture(VYR_OverlayData *data, Window *win) {
   return true;
 }
 
+static void PaintEdge(Window *win, VYR_Surface *picture, const VYR_Rect &from, const VYR_Rect &to) {
+  VYR_Surface *edge = VYR_CreateSurface(to.w, to.h, VYR_PIXELFORMAT_ARGB8888);
+  if (edge && VYR_BlitSurfaceScaled(picture, &from, edge, nullptr, VYR_SCALEMODE_NEAREST))
+    WritePixelArray(edge->pixels, 0, 0, uint16_t(edge->pitch), win->RPort, uint16_t(to.x + win->BorderLeft),
+                    uint16_t(to.y + win->BorderTop), uint16_t(to.w), uint16_t(to.h), RECTFMT_ARGB);
+  VYR_DestroySurface(edge);
+}
+
+// The layer leaves out the last column and row of a window without borders: the window itself shows them.
+static void PaintEdges(const VYR_OverlayData *data, Window *win, VYR_Surface *picture, const VYR_Rect &source,
+                       const VYR_Rect &area) {
+  if (!data->color_key_used || !win->RPort) return;
+  const VYR_Rect inner = InnerBox(win);
+  const int right = area.x + area.w - 1, bottom = area.y + area.h - 1;
+  VYR_SetSurfaceColorMod(picture, 255, 255, 255);
+  VYR_SetSurfaceAlphaMod(picture, 255);
+  VYR_SetSurfaceBlendMode(picture, VYR_BLEND_NONE);
+  if (!win->BorderRight && right == inner.w - 1)
+    PaintEdge(win, picture, {source.x + source.w - 1, source.y, 1, source.h}, {right, area.y, 1, area.h});
+  if (!win->BorderBottom && bottom == inner.h - 1)
+    PaintEdge(win, picture, {source.x, source.y + source.h - 1, source.w, 1}, {area.x, bottom, area.w, 1});
+}
+
 static bool ShowTexture(VYR_OverlayData *data, Window *win) {
   if (!SetupForTexture(data, win)) return false;
   const PendingCopy &copy = data->pending;
   OVL_PlaceOverlay(data, win, copy.window_rect);
+  // Those of a film aren't worth its conversion.
+  if (!DataOf(copy.texture)->yuv) PaintEdges(data, win, DataOf(copy.texture)->surface, copy.source, copy.window_rect);
   uint32_t generation = DataOf(copy.texture)->generation;
   bool same_part = SameRect(copy.source, data->direct_source);
   if (copy.texture == data->direct_texture && generation == data->direct_generation && same_part &&
@@ -89,7 +114,9 @@ static bool ShowComposition(VYR_OverlayData *data, Window *win) {
   if (!OVL_SetupOverlay(data, win, {kComposed, VSRC_RGB16, composition->w, composition->h, filter}, false))
     return false;
   OVL_PlaceOverlay(data, win, area);
-  if (!OVL_UploadRGB(data, composition, {0, 0, composition->w, composition->h})) return false;
+  const VYR_Rect whole = {0, 0, composition->w, composition->h};
+  PaintEdges(data, win, composition, whole, area);
+  if (!OVL_UploadRGB(data, composition, whole)) return false;
   data->direct_texture = nullptr;
   data->layer_filled = false;
   return true;
