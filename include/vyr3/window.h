@@ -176,6 +176,7 @@ bool VYR_SetWindowParent(VYR_Window *window, VYR_Window *parent);
 bool VYR_SetWindowModal(VYR_Window *window, bool modal);
 bool VYR_SetWindowFocusable(VYR_Window *window, bool focusable);
 bool VYR_SetWindowDriverOption(VYR_Window *window, bool on); /* for other systems: it changes nothing here */
+/* Only for VYR_WINDOW_TRANSPARENT: what a renderer shows is seen where the shape has alpha. NULL: all of it. */
 bool VYR_SetWindowShape(VYR_Window *window, VYR_Surface *shape);
 bool VYR_FlashWindow(VYR_Window *window, VYR_FlashOperation operation);
 bool VYR_SetWindowProgressState(VYR_Window *window, VYR_ProgressState state);

@@ -66,6 +66,7 @@ TEST(Timer, CallsBackInTheOrderOfTime) {
   VYR_AddTimerNS(10 * kMillisecond, Note, &entries[1]);
   EXPECT_TRUE(VYR_RemoveTimer(removed));
   EXPECT_EQ(log.Wait(3), (std::vector{1, 2, 3}));
+  VYR_Delay(20);
   EXPECT_FALSE(VYR_RemoveTimer(late));  // it has ended
   EXPECT_STREQ(VYR_GetError(), "Timer not found");
   EXPECT_FALSE(VYR_RemoveTimer(removed));
