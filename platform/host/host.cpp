@@ -440,9 +440,9 @@ const bool is_watching = [] {
 void ViewDesktop(HostDesktop *desktop) { Viewer(desktop).Run(); }
 
 void GoOnWithoutDesktop(bool has_x11) {
-  fprintf(stderr, "%s %s: windows are drawn in memory only. CTRL-C ends the program.\n",
-          has_x11 ? "Nothing can be shown on the desktop" : "libX11.so.6 is missing, which shows them on the desktop",
-          getenv("DISPLAY"));
+  fprintf(stderr, "%s: windows are drawn in memory only. CTRL-C ends the program.\n",
+          has_x11 ? "The desktop that DISPLAY names can't be reached"
+                  : "There is no libX11.so.6 to reach the desktop with");
   OnPictureChange(nullptr, nullptr);
   Change change;
   CancelRequesters();
