@@ -120,7 +120,7 @@ TTF_HorizontalAlignment TTF_GetFontWrapAlignment(const TTF_Font *font);
 int TTF_GetFontHeight(const TTF_Font *font);
 int TTF_GetFontAscent(const TTF_Font *font);            /* from the baseline up */
 int TTF_GetFontDescent(const TTF_Font *font);           /* from the baseline down, negative */
-void TTF_SetFontLineSkip(TTF_Font *font, int lineskip); /* from line to line */
+void TTF_SetFontLineSkip(TTF_Font *font, int lineskip); /* from line to line; until the size changes */
 int TTF_GetFontLineSkip(const TTF_Font *font);
 void TTF_SetFontKerning(TTF_Font *font, bool enabled);
 bool TTF_GetFontKerning(const TTF_Font *font);
@@ -313,6 +313,7 @@ bool TTF_InsertTextString(TTF_Text *text, int offset, const char *string, size_t
 bool TTF_AppendTextString(TTF_Text *text, const char *string, size_t length);
 bool TTF_DeleteTextString(TTF_Text *text, int offset, int length); /* a negative length: to the end */
 
+/* A line feed at the end adds no line to it; TTF_GetTextSubString tells where a cursor behind it stands. */
 bool TTF_GetTextSize(TTF_Text *text, int *w, int *h);
 
 /* A piece of a text: the bytes of one cluster (what a cursor steps over), or of a line, and where they are. */
@@ -339,7 +340,7 @@ bool TTF_GetPreviousTextSubString(TTF_Text *text, const TTF_SubString *substring
 bool TTF_GetNextTextSubString(TTF_Text *text, const TTF_SubString *substring, TTF_SubString *next);
 
 /* The pieces of a range, one or more for each line: what a selection covers. Ends with NULL; free it with
-   VYR_FreeMemory. A negative length: to the end. */
+   VYR_FreeMemory. A negative length: to the end. A length of 0 gives the place of a cursor, without a width. */
 TTF_SubString **TTF_GetTextSubStringsForRange(TTF_Text *text, int offset, int length, int *count);
 
 /* Lays the text out now if anything has changed. */

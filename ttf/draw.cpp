@@ -58,8 +58,6 @@ static VYR_Surface *TTF_CreateShadedSurface(int width, int height, const Colors 
   OwnedSurface surface(TTF_CreateTextSurface(width, height, VYR_PIXELFORMAT_INDEX8, 0));
   if (!surface) return nullptr;
   const VYR_Color &front = given.foreground, &back = given.background;
-  bool opaque = front.a == 255 && back.a == 255;
-  int alpha = opaque ? 255 : front.a == 255 || back.a != 255 ? back.a : 0;
   auto step = [](int i, int difference) {
     int value = i * difference;
     return (value + (value >> 8) + (difference < 0 ? 255 : 1)) >> 8;
@@ -67,9 +65,9 @@ static VYR_Surface *TTF_CreateShadedSurface(int width, int height, const Colors 
   VYR_Color colors[256];
   for (int i = 0; i < 256; ++i) {
     colors[i] = {uint8_t(back.r + step(i, front.r - back.r)), uint8_t(back.g + step(i, front.g - back.g)),
-                 uint8_t(back.b + step(i, front.b - back.b)), uint8_t(alpha + step(i, front.a - alpha))};
+                 uint8_t(back.b + step(i, front.b - back.b)), uint8_t(back.a + step(i, front.a - back.a))};
   }
-  colors[0].a = back.a;
+  const bool opaque = front.a == 255 && back.a == 255;
   bool made = VYR_SetPaletteColors(VYR_GetSurfacePalette(surface.Get()), colors, 0, 256) &&
               (opaque || VYR_SetSurfaceBlendMode(surface.Get(), VYR_BLEND_ALPHA));
   return made ? surface.Take() : nullptr;

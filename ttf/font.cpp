@@ -122,8 +122,10 @@ static bool SetUp(TTF_Font *font, VYR_PropertiesID props, const TTF_Font *existi
   if (existing) {
     if (index == -1) index = existing->face_index;
     if (size == 0) size = existing->size;
-    if (!hdpi) hdpi = existing->hdpi;
-    if (!vdpi) vdpi = existing->vdpi;
+  }
+  if (hdpi < 1 && vdpi < 1) {  // else one stands for both
+    hdpi = existing ? existing->hdpi : 72;
+    vdpi = existing ? existing->vdpi : 72;
   }
   font->generation = NewGeneration();
   font->glyphs = TTF_CreateHashTable(128, TTF_HashInteger, TTF_MatchInteger, DestroyCachedGlyph, nullptr);
@@ -137,7 +139,7 @@ static bool SetUp(TTF_Font *font, VYR_PropertiesID props, const TTF_Font *existi
     font->subpixel = existing->subpixel;
   }
   hb_ft_font_set_load_flags(font->shaper, font->load_flags);
-  if (!TTF_SetFontSizeDPI(font, size, hdpi ? hdpi : 72, vdpi ? vdpi : 72)) {
+  if (!TTF_SetFontSizeDPI(font, size, hdpi, vdpi)) {
     return TTF_SetFreeTypeError("Couldn't set font size", 0);
   }
   return !existing || TTF_SetFontOutline(font, existing->outline);
@@ -231,13 +233,12 @@ void TTF_UpdateFontMetrics(TTF_Font *font) {
     font->ascent = Ceil(scaled(face->ascender));
     font->descent = Ceil(scaled(face->descender));
     font->height = Ceil(scaled(face->ascender - face->descender));
-    font->line_skip = Ceil(scaled(face->height));
     font->line_thickness = std::max(Floor(scaled(face->underline_thickness)), 1);
     underline = Floor(scaled(face->underline_position));
   } else {
     font->ascent = Ceil(Scaled(font, int(size.ascender)));
     font->descent = Ceil(Scaled(font, int(size.descender)));
-    font->height = font->line_skip = Ceil(Scaled(font, int(size.height)));
+    font->height = Ceil(Scaled(font, int(size.height)));
     font->line_thickness = 1;
     underline = font->descent / 2;
   }
@@ -251,6 +252,13 @@ void TTF_UpdateFontMetrics(TTF_Font *font) {
   }
   font->em = Scaled(font, size.y_ppem);
   font->overhang = font->em / 10;
+}
+
+// The font's own, which holds until the application sets another, and again from the next size on.
+static int LineSkipOf(const TTF_Font *font) {
+  const FT_Face face = font->face;
+  const FT_Size_Metrics &size = face->size->metrics;
+  return Ceil(FT_IS_SCALABLE(face) ? FT_MulFix(face->height, size.y_scale) : Scaled(font, int(size.height)));
 }
 
 // The smallest one that is large enough, or else the largest.
@@ -301,6 +309,7 @@ bool TTF_SetFontSizeDPI(TTF_Font *font, float ptsize, int hdpi, int vdpi) {
   font->size = ptsize;
   font->hdpi = hdpi;
   font->vdpi = vdpi;
+  font->line_skip = LineSkipOf(font);
   TTF_UpdateFontMetrics(font);
   hb_ft_font_changed(font->shaper);
   FontChanged(font, Stale::kImages);

@@ -24,8 +24,12 @@ static bool Splice(TTF_Text *text, size_t offset, const char *inserted, size_t l
   return MarkText(text, int(same_start), int(same_end)), true;
 }
 
-// What an argument pair means; 0 for nothing.
-static size_t Measure(const char *string, size_t length) { return string && !length ? strlen(string) : length; }
+// What an argument pair means; 0 for nothing. A zero ends the string in any case.
+static size_t Measure(const char *string, size_t length) {
+  if (!string) return 0;
+  const void *zero = length ? memchr(string, 0, length) : string + strlen(string);
+  return zero ? size_t(static_cast<const char *>(zero) - string) : length;
+}
 
 static void RemoveString(TTF_Text *text) {
   if (!text->text) return;
@@ -37,7 +41,7 @@ static void RemoveString(TTF_Text *text) {
 bool TTF_SetTextString(TTF_Text *text, const char *string, size_t length) {
   if (!text) return InvalidParameter("text");
   length = Measure(string, length);
-  if (!string || !*string || !length) return RemoveString(text), true;
+  if (!length) return RemoveString(text), true;
   if (text->text && strlen(text->text) == length && !memcmp(text->text, string, length)) return true;
   return Splice(text, 0, string, length, "");
 }
@@ -50,7 +54,7 @@ static int FromStart(int offset, int length) {
 bool TTF_InsertTextString(TTF_Text *text, int offset, const char *string, size_t length) {
   if (!text) return InvalidParameter("text");
   length = Measure(string, length);
-  if (!string || !*string || !length) return true;
+  if (!length) return true;
   int old = LengthOf(text);
   offset = FromStart(offset, old);
   if (offset > old) offset = old;

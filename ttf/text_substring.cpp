@@ -254,23 +254,19 @@ static void FindPieces(const Clusters &clusters, int offset, int length, List<TT
   if (length < 0) length = clusters.Last().offset;
   if (!CheckedAdd(offset, length, &end)) end = clusters.Last().offset;
   TTF_SubString first = clusters.At(offset);
-  const TTF_SubString last = clusters.Before(clusters.At(end));
-  const int behind = last.offset + last.length;
-  if (first.cluster_index >= last.cluster_index) {
-    if (first.cluster_index > last.cluster_index) {
-      first.length = behind - first.offset;
-    } else if (!length) {
-      first.rect = EdgeOf(first, true);
-      first.length = 0;
-    }
+  if (!length) {  // the place of a cursor
+    first.rect = EdgeOf(first, false);
+    first.length = 0;
     return pieces->Push(first);
   }
+  const TTF_SubString last = clusters.Before(clusters.At(end));
+  if (first.cluster_index >= last.cluster_index) return pieces->Push(first);
   const TTF_SubString *from = &clusters[first.cluster_index], *to = &clusters[last.cluster_index] + 1, *next;
   for (; from < to; from = next) {
     next = std::find_if(from, to, [=](const TTF_SubString &other) { return other.line_index != from->line_index; });
     AddPieces(clusters, from, next, pieces);
   }
-  int stop = behind;
+  int stop = last.offset + last.length;
   for (size_t i = pieces->Count(); i--; stop = (*pieces)[i].offset) (*pieces)[i].length = stop - (*pieces)[i].offset;
 }
 

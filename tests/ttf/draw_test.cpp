@@ -93,7 +93,7 @@ TEST_F(Drawing, ShadesFromPaperToInk) {
     int alphas[3];  // of the first colour, the second, and the last
   };
   for (auto [ink, paper, alphas] :
-       {Case{255, 255, {255, 255, 255}}, Case{255, 0, {0, 1, 255}}, Case{100, 255, {255, 0, 100}}}) {
+       {Case{255, 255, {255, 255, 255}}, Case{255, 0, {0, 1, 255}}, Case{100, 255, {255, 255, 100}}}) {
     VYR_Surface *surface = TTF_RenderTextShaded(font, "a", 0, {200, 10, 20, ink}, {100, 110, 20, paper});
     const VYR_Color *colors = VYR_GetSurfacePalette(surface)->colors;
     EXPECT_EQ(colors[0].r, 100);

@@ -128,6 +128,16 @@ TEST_F(Fonts, HaveMetricsOfTheirSize) {
   }
 }
 
+TEST_F(Fonts, KeepTheLineDistanceThatWasSetUntilTheirSizeChanges) {
+  TTF_Font *font = letters.Open();
+  TTF_SetFontLineSkip(font, 30);
+  TTF_SetFontStyle(font, TTF_STYLE_UNDERLINE);
+  EXPECT_TRUE(TTF_SetFontOutline(font, 2));
+  EXPECT_EQ(TTF_GetFontLineSkip(font), 30);
+  EXPECT_TRUE(TTF_SetFontSize(font, 20));
+  EXPECT_EQ(TTF_GetFontLineSkip(font), 24);
+}
+
 TEST_F(Fonts, CompleteTheirResolution) {
   TTF_Font *font = letters.Open();
   const int cases[][4] = {{0, 0, 72, 72},     {144, 0, 144, 144}, {0, 36, 36, 36},
@@ -138,6 +148,15 @@ TEST_F(Fonts, CompleteTheirResolution) {
     EXPECT_EQ(x, horizontal) << hdpi << " " << vdpi;
     EXPECT_EQ(y, vertical) << hdpi << " " << vdpi;
   }
+  const VYR_PropertiesID props = VYR_CreateProperties();  // and when they are opened
+  VYR_SetPointerProperty(props, TTF_PROP_FONT_CREATE_EXISTING_FONT_POINTER, font);
+  VYR_SetNumberProperty(props, TTF_PROP_FONT_CREATE_VERTICAL_DPI_NUMBER, 144);
+  TTF_Font *copy = TTF_OpenFontWithProperties(props);
+  int x, y;
+  EXPECT_TRUE(TTF_GetFontDPI(copy, &x, &y));
+  EXPECT_TRUE(x == 144 && y == 144) << x << " " << y;
+  TTF_CloseFont(copy);
+  VYR_DestroyProperties(props);
 }
 
 TEST_F(Fonts, GetAGenerationForEachChangeOfTheirImages) {

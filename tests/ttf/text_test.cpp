@@ -276,6 +276,8 @@ TEST_F(Texts, PiecesByOffsetLineAndRange) {
   };
   for (const Case &expected :
        {Case{0, 1, {"0+1/0 1,0 4x10 > text line"}},
+        {0, 0, {"0+0/0 1,0 0x10 > text line"}},  // empty ranges are places for a cursor
+        {1, 0, {"1+0/0 7,0 0x10 >"}},
         {1, 3, {"1+1/0 7,0 4x10 > end", "2+2/1 1,12 10x10 > line"}},
         {0, -1, {"0+2/0 1,0 10x10 > text line end", "2+3/1 1,12 10x10 > line end", "5+2/2 1,24 10x10 > line end"}},
         {5, INT32_MAX, {"5+2/2 1,24 10x10 > line end"}}}) {
@@ -429,6 +431,7 @@ TEST_F(Texts, EditsCountBytesFromBothEnds) {
                            {'d', 0, "", -1, nullptr},
                            {'d', 0, "", -1, nullptr},
                            {'i', 7, "new", 0, "new"},
+                           {'i', 1, "X\0Y", 3, "nXew"},
                            {'s', 0, nullptr, 7, nullptr}}) {
     bool done = edit.kind == 's'   ? TTF_SetTextString(text_, edit.string, size_t(edit.length))
                 : edit.kind == 'i' ? TTF_InsertTextString(text_, edit.offset, edit.string, size_t(edit.length))
