@@ -30,6 +30,8 @@ class BlockReader {
   bool AtEnd() { return next_ == end_ && !Refill(); }
   // Whether anything was asked for that isn't there.
   bool Failed() const { return failed_; }
+  // Whether the stream failed, even if it went on afterwards: a file that is cut off just ends.
+  bool Broken() const { return broken_; }
 
   // How many bytes there were.
   size_t Read(void *to, size_t size) {
@@ -37,7 +39,7 @@ class BlockReader {
     if (here) memcpy(to, next_, here);
     next_ += here;
     if (here < size) here += ReadUpTo(stream_, static_cast<uint8_t *>(to) + here, size - here);
-    failed_ |= here < size;
+    if (here < size) failed_ = true, AskWhy();
     return here;
   }
 
@@ -49,29 +51,35 @@ class BlockReader {
   bool MoveTo(int64_t place) {
     next_ = end_ = block_;
     if (place >= 0 && VYR_SeekIO(stream_, place, VYR_IO_SEEK_START) == place) return true;
-    failed_ = true;
+    failed_ = broken_ = true;
     return false;
   }
   void Skip(size_t count) {
     size_t here = std::min(count, size_t(end_ - next_));
     next_ += here;
-    if (here < count) failed_ |= VYR_SeekIO(stream_, int64_t(count - here), VYR_IO_SEEK_CURRENT) < 0;
+    if (here < count && VYR_SeekIO(stream_, int64_t(count - here), VYR_IO_SEEK_CURRENT) < 0) failed_ = broken_ = true;
   }
   // Puts the stream right behind the last byte that was taken.
-  void GiveBack() {
-    if (next_ < end_) VYR_SeekIO(stream_, next_ - end_, VYR_IO_SEEK_CURRENT);
+  bool GiveBack() {
+    if (next_ < end_ && VYR_SeekIO(stream_, next_ - end_, VYR_IO_SEEK_CURRENT) < 0) failed_ = broken_ = true;
     next_ = end_;
+    return !broken_;
   }
 
  private:
   bool Refill() {
     next_ = block_;
     end_ = block_ + VYR_ReadIO(stream_, block_, sizeof block_);
+    if (next_ == end_) AskWhy();
     return next_ < end_;
+  }
+  void AskWhy() {
+    const VYR_IOStatus status = VYR_GetIOStatus(stream_);
+    broken_ |= status != VYR_IO_STATUS_READY && status != VYR_IO_STATUS_EOF;
   }
 
   VYR_IOStream *stream_;
   const uint8_t *next_, *end_;
-  bool failed_ = false;
+  bool failed_ = false, broken_ = false;
   uint8_t block_[4096];
 };

@@ -5,6 +5,8 @@
 
 #include <cstring>
 
+#include "errors.h"
+
 // Fills the buffer as far as the stream goes. How many bytes there were; when they are too few, VYR_GetIOStatus says
 // why: VYR_IO_STATUS_READY and VYR_IO_STATUS_EOF are the end.
 inline size_t ReadUpTo(VYR_IOStream *stream, void *to, size_t size) {
@@ -24,6 +26,12 @@ inline bool ReadAll(VYR_IOStream *stream, void *to, size_t size) {
   if (status == VYR_IO_STATUS_READY || status == VYR_IO_STATUS_EOF) return VYR_SetError("Unexpected end of data");
   if (status == VYR_IO_STATUS_NOT_READY) return VYR_SetError("The stream has no data yet");
   return *VYR_GetError() ? false : VYR_SetError("Error reading from datastream");
+}
+
+// After a failure: the stream goes back to its place, and the error stays, even if it can't.
+inline void ReturnTo(VYR_IOStream *stream, int64_t place) {
+  ErrorKeeper error;
+  VYR_SeekIO(stream, place, VYR_IO_SEEK_START);
 }
 
 // Whether the next bytes, at most 16, are these. The stream stays where it is, and no error is left behind.

@@ -237,7 +237,7 @@ static bool PushTexts(VYR_PropertiesID metadata, Chunks *to) {
 
 static bool IMG_FinishANIEncoder(IMG_AnimationEncoder *encoder) {
   const auto *ani = static_cast<ANIEncoder *>(encoder->state);
-  if (ani->frames.Empty()) return true;
+  if (ani->frames.Empty()) return VYR_SetError("No frames added to animation");
   Chunks frames, all, file;
   frames.Append("fram", 4);
   frames.Append(ani->frames.Data(), ani->frames.Count());

@@ -73,9 +73,7 @@ IMG_Animation *IMG_LoadWEBPAnimationFromStream(VYR_IOStream *source) { return Lo
 
 // The content decides; the type only helps with still pictures that nobody can tell by it.
 static const char *FindType(VYR_IOStream *source, const char *type) {
-  for (auto format = kImageFormats; *format; ++format) {
-    if ((*format)->animation && (*format)->detect && (*format)->detect(source)) return (*format)->type;
-  }
+  if (const char *detected = DetectAnimationType(source)) return detected;
   return type && *type ? type : "?";
 }
 

@@ -59,10 +59,13 @@ static bool CanBeOnePicture(IMG_AnimationDecoder *decoder) {
   return !decoder->format || !decoder->format->is_animated || !decoder->format->is_animated(decoder->stream);
 }
 
-// A file that the format refuses may still be a single picture, of whatever format.
+// A type that says nothing leaves it to the content. A file that the format refuses may still be a single picture, of
+// whatever format.
 static bool Start(IMG_AnimationDecoder *decoder, const AnimationRequest &request) {
   if (!ForgetMetadata(decoder)) return false;
   decoder->format = FindAnimationFormat(request.type);
+  if (const char *type = decoder->format ? nullptr : DetectAnimationType(decoder->stream))
+    decoder->format = FindAnimationFormat(type);
   if (decoder->format && decoder->format->create_decoder(decoder, request.settings))
     return !VYR_GetBooleanProperty(request.settings, IMG_PROP_METADATA_IGNORE, false) || ForgetMetadata(decoder);
   FreeFormatState(decoder);
@@ -86,7 +89,7 @@ static IMG_AnimationDecoder *CreateDecoder(AnimationRequest request) {
   decoder->start = VYR_TellIO(request.stream);
   decoder->clock = clock;
   if (Start(decoder, request)) return decoder;
-  if (!request.close_stream && decoder->start >= 0) VYR_SeekIO(request.stream, decoder->start, VYR_IO_SEEK_START);
+  if (!request.close_stream && decoder->start >= 0) ReturnTo(request.stream, decoder->start);
   FreeDecoder(decoder);
   return nullptr;
 }

@@ -41,6 +41,12 @@ const AnimationFormat *FindAnimationFormat(const char *type) {
   return nullptr;
 }
 
+const char *DetectAnimationType(VYR_IOStream *source) {
+  for (auto format = kImageFormats; *format; ++format)
+    if ((*format)->animation && (*format)->detect && (*format)->detect(source)) return (*format)->type;
+  return nullptr;
+}
+
 // Rounded at the middle of a new unit. The parts are multiplied one by one, so that nothing is lost in 64 bits.
 static uint64_t ConvertMoment(uint64_t moment, uint64_t to, uint64_t from) {
   const uint64_t halves = 2 * moment + 1, whole = 2 * from;

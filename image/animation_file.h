@@ -19,6 +19,8 @@ std::nullptr_t Refuse(const AnimationRequest &request);
 
 // Null: nothing animated is called like that.
 const AnimationFormat *FindAnimationFormat(const char *type);
+// What the stream begins with; null: no animated format knows it.
+const char *DetectAnimationType(VYR_IOStream *source);
 
 // The duration that follows those so far, in other units: "to" of them are as long as "from" of the old ones. Rounds
 // the moments at which it begins and ends, so that the results add up to the whole.

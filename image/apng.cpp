@@ -21,6 +21,7 @@ struct Frame {
   uint16_t ticks, ticks_per_second;
   uint8_t disposal, blending;
   size_t start, size;  // of its data
+  bool is_picture;     // which everyone shows: no frame data belongs to it
 };
 
 struct APNGDecoder {
@@ -78,10 +79,11 @@ static bool ReadFrameData(BlockReader &reader, const ChunkHeader &chunk, APNGDec
   bool wanted = frame && !frame->sequence;
   if (chunk.Is("fdAT")) {
     if (size < 4) return VYR_SetError("Invalid fdAT chunk size");
-    wanted = frame && frame->sequence < reader.Get32BE();
+    wanted = reader.Get32BE() > (frame ? frame->sequence : ~0u) && !frame->is_picture;
     size -= 4;
   }
   if (!wanted) return reader.Skip(size), true;
+  frame->is_picture = chunk.Is("IDAT");
   frame->size += size;
   return ReadData(reader, size, &apng->data);
 }

@@ -35,7 +35,8 @@ static bool KeepPalette(VYR_Surface *frame, APNGEncoder *apng) {
   apng->palette.Reset(VYR_CreatePalette(own->ncolors));
   if (!apng->palette || !VYR_SetPaletteColors(apng->palette.Get(), own->colors, 0, own->ncolors)) return false;
   uint32_t key;
-  if (VYR_SurfaceHasColorKey(frame) && VYR_GetSurfaceColorKey(frame, &key)) apng->palette->colors[key].a = 0;
+  if (VYR_SurfaceHasColorKey(frame) && VYR_GetSurfaceColorKey(frame, &key) && key < uint32_t(own->ncolors))
+    apng->palette->colors[key].a = 0;
   return true;
 }
 

@@ -152,10 +152,8 @@ static VYR_Surface *MakePicture(const ImageHeader &image, const uint8_t *pixels,
 }
 
 // What is left of a damaged image is shown, with the error set.
-static VYR_Surface *ReadPicture(BlockReader &reader, const ImageHeader &image, const ColorTable &table,
-                                GIFDecoder *gif) {
-  const int literal_bits = reader.Get8();
-  if (reader.Failed()) return VYR_SetError("EOF / read error on image data"), nullptr;
+static VYR_Surface *ReadPicture(BlockReader &reader, const ImageHeader &image, const ColorTable &table, GIFDecoder *gif,
+                                int literal_bits) {
   if (literal_bits > 11) return VYR_SetError("error reading image"), nullptr;
   const uint32_t count = uint32_t(image.w) * uint32_t(image.h);
   OwnedMemory<uint8_t> pixels(static_cast<uint8_t *>(VYR_AllocateMemory(count)));
@@ -197,14 +195,14 @@ static bool ReadImage(BlockReader &reader, IMG_AnimationDecoder *decoder, Animat
   const ImageHeader image = {x, y, w, h, (flags & 0x40) != 0};
   ColorTable own;
   ReadColors(reader, flags, &own);
+  const int literal_bits = reader.Get8();
   if (reader.Failed()) return true;
   if (!image.w || !image.h) {
-    reader.Get8();
     SkipBlocks(reader);
   } else {
     if (!decoder->width || !decoder->height) decoder->width = image.x + image.w, decoder->height = image.y + image.h;
     if (!IMG_CheckFrameSize(decoder, image.w, image.h)) return false;
-    frame->picture = ReadPicture(reader, image, own.count ? own : gif->colors, gif);
+    frame->picture = ReadPicture(reader, image, own.count ? own : gif->colors, gif, literal_bits);
     if (!frame->picture) return false;
     frame->x = image.x, frame->y = image.y;
     frame->whole = gif->single && !image.x && !image.y && image.w == decoder->width && image.h == decoder->height;
@@ -232,12 +230,9 @@ static bool ReadFrame(IMG_AnimationDecoder *decoder, AnimationFrame *frame) {
       SkipBlocks(reader);
     gif->done = block == kTrailer || reader.Failed();
   }
-  if (read && reader.Failed() && !HasEnded(decoder->stream)) {
-    VYR_DestroySurface(frame->picture);
-    return false;
-  }
-  reader.GiveBack();
-  return read;
+  if (!read || reader.GiveBack()) return read;
+  VYR_DestroySurface(frame->picture);
+  return VYR_SetError("Error reading from datastream");
 }
 
 static bool ReadComment(BlockReader &reader, List<char> *comment) {

@@ -76,6 +76,7 @@ struct GIFEncoder {
   int color_count = 0;
   int transparent = 0;  // the index that is free for it
   int most_codes = 0;
+  uint64_t ahead = 0;      // how many ticks the frames so far take more than they should
   VYR_Color palette[256];  // the first frame's
   Dictionary dictionary;
   OwnedMemory<uint8_t> nearest;  // for the other frames, if they have to do with it
@@ -170,6 +171,17 @@ static bool Quantise(GIFEncoder *gif, VYR_Surface *frame, int transparent, VYR_C
   return true;
 }
 
+// Programs that show such files take delays of 1 for much longer ones. What a frame gets more than it should have, the
+// next ones get less.
+static uint64_t ChooseDelay(IMG_AnimationEncoder *encoder, uint64_t duration) {
+  constexpr uint64_t kLeast = 2;
+  uint64_t &ahead = static_cast<GIFEncoder *>(encoder->state)->ahead;
+  const uint64_t ticks = IMG_ConvertEncoderDuration(encoder, duration, 100), spared = std::min(ahead, ticks);
+  const uint64_t delay = duration ? std::max(ticks - spared, kLeast) : 0;
+  ahead = ahead + delay - std::min(ticks, ahead + delay);
+  return delay;
+}
+
 bool IMG_AddGIFEncoderFrame(IMG_AnimationEncoder *encoder, VYR_Surface *frame, uint64_t duration) {
   auto *gif = static_cast<GIFEncoder *>(encoder->state);
   const bool first = !gif->width;
@@ -188,7 +200,7 @@ bool IMG_AddGIFEncoderFrame(IMG_AnimationEncoder *encoder, VYR_Surface *frame, u
   const int bits = std::countr_zero(unsigned(gif->color_count)), literal_bits = std::max(bits, 2);
   if (first) WriteHeader(encoder, *gif, *frame, bits - 1, &bytes);
   bytes.PushText(transparent >= 0 ? "!\xF9\x04\x09" : "!\xF9\x04\x08");  // the next frame begins on a clear canvas
-  bytes.PushU16(std::min<uint64_t>(IMG_ConvertEncoderDuration(encoder, duration, 100), 0xFFFF));
+  bytes.PushU16(std::min<uint64_t>(ChooseDelay(encoder, duration), 0xFFFF));
   bytes.Push(uint8_t(std::max(transparent, 0)));
   bytes.Push(0);
   bytes.Push(',');

@@ -64,7 +64,8 @@ static void ReadRow(BlockReader &in, uint32_t bits, const uint32_t *colors, uint
   for (int x = 0, byte = 0; x < width; ++x) {
     if (bits >= 24) {
       uint32_t low = in.Get16LE();
-      row[x] = low | uint32_t(in.Get8()) << 16 | (bits == 32 ? uint32_t(in.Get8()) : 255u) << 24;
+      const uint32_t red = in.Get8(), alpha = bits == 32 ? in.Get8() : 255;
+      row[x] = low | red << 16 | alpha << 24;
       bytes += int(bits) / 8;
       continue;
     }
@@ -266,7 +267,7 @@ static bool Save(VYR_Surface *surface, VYR_IOStream *destination) {
   if (!images) return false;
   if (count > 0xFFFF) return VYR_SetError("There are too many images for an icon");
   if (WriteImages(images.Get(), count, kind, start, destination)) return true;
-  VYR_SeekIO(destination, start, VYR_IO_SEEK_START);
+  ReturnTo(destination, start);
   return false;
 }
 

@@ -24,7 +24,7 @@ struct Picture {
   bool Indexed() const { return !HAM() && (chunky || planes <= 8); }
   int PaddedWidth() const { return (width + 15) & ~15; }
   int PlanesRead() const { return (chunky ? 1 : planes) + (masking & kMaskPlane); }
-  size_t PlaneSize() const { return size_t(chunky ? PaddedWidth() : PaddedWidth() / 8); }
+  size_t PlaneSize() const { return size_t(chunky ? (width + 1) & ~1 : PaddedWidth() / 8); }
 };
 }  // namespace
 
@@ -111,11 +111,12 @@ static bool SetPalette(const Picture &picture, VYR_Surface *surface) {
   return SetColors(surface, colors, 1 << planes);
 }
 
-// Packed planes end with the row.
+// Packed planes end with the row. 128 means nothing.
 static bool ReadPlane(BlockReader &in, bool packed, uint8_t *to, size_t size) {
   if (!packed) return in.Read(to, size) == size;
   while (size) {
     int control = in.Get8();
+    if (control == 128 && !in.Failed()) continue;
     size_t count = size_t(control < 128 ? control + 1 : 257 - control);
     if (count > size || in.Failed()) return false;
     control < 128 ? void(in.Read(to, count)) : void(memset(to, in.Get8(), count));
@@ -133,12 +134,12 @@ static void AddPlane(const uint8_t *plane, size_t size, int bit, uint8_t *pixels
 
 // Each pixel is a colour of the palette, or the one to its left with one part changed.
 static void HoldAndModify(const Picture &picture, const uint8_t *pixels, uint8_t *row) {
-  const int bits = (picture.chunky ? 8 : picture.planes) - 2;
+  const int bits = (picture.chunky ? 8 : picture.planes) - 2, most = (1 << bits) - 1;
   static constexpr uint8_t kPart[] = {0, 2, 0, 1};
   uint8_t color[3] = {};
   for (int x = 0; x < picture.PaddedWidth(); ++x, row += 3) {
-    int data = pixels[x] & ((1 << bits) - 1), control = pixels[x] >> bits & 3;
-    control ? void(color[kPart[control]] = uint8_t(data << (8 - bits))) : void(memcpy(color, picture.colors[data], 3));
+    int data = pixels[x] & most, control = pixels[x] >> bits & 3;
+    control ? void(color[kPart[control]] = uint8_t(data * 255 / most)) : void(memcpy(color, picture.colors[data], 3));
     memcpy(row, color, 3);
   }
 }
@@ -157,7 +158,7 @@ static bool ReadBody(BlockReader &in, const Picture &picture, VYR_Surface *surfa
     }
     uint8_t *row = RowOf(surface, y);
     memset(pixels, 0, 3 * padded);
-    if (picture.chunky) memcpy(pixels, buffer.Get(), padded);
+    if (picture.chunky) memcpy(pixels, buffer.Get(), size);
     for (int plane = 0; !picture.chunky && plane < std::min(planes, 24); ++plane) {
       if (planes < 24 && plane == 8) break;
       AddPlane(&buffer[size_t(plane) * size], size, plane % 8, pixels + size_t(plane / 8) * padded);
@@ -190,7 +191,8 @@ static bool Load(VYR_IOStream *source, BlockReader &in, OwnedSurface &surface) {
   surface.Reset(VYR_CreateSurface(picture.PaddedWidth(), picture.height,
                                   picture.Indexed() ? VYR_PIXELFORMAT_INDEX8 : VYR_PIXELFORMAT_RGB24));
   if (!surface || (picture.Indexed() && !SetPalette(picture, surface.Get()))) return false;
-  if (picture.masking & kTransparentColor) VYR_SetSurfaceColorKey(surface.Get(), true, picture.transparent);
+  if (picture.masking & kTransparentColor && picture.Indexed())
+    VYR_SetSurfaceColorKey(surface.Get(), true, picture.transparent);
   return !picture.width || ReadBody(in, picture, surface.Get());
 }
 

@@ -188,7 +188,7 @@ static bool Save(VYR_Surface *surface, VYR_IOStream *destination, int quality) {
   Saver save(*jfif, surface, destination);
   if (!save.jpeg) return VYR_SetOutOfMemoryError();
   if (WritePicture(save, quality)) return true;
-  VYR_SeekIO(destination, place, VYR_IO_SEEK_START);
+  ReturnTo(destination, place);
   return false;
 }
 

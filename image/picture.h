@@ -38,7 +38,7 @@ VYR_Surface *LoadPicture(VYR_IOStream *source, Decode decode) {
   BlockReader reader(source);
   OwnedSurface surface;
   if (decode(reader, surface)) return reader.GiveBack(), surface.Take();
-  VYR_SeekIO(source, place, VYR_IO_SEEK_START);
+  ReturnTo(source, place);
   return nullptr;
 }
 

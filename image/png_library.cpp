@@ -197,7 +197,7 @@ VYR_Surface *IMG_LoadPNGWithLibrary(const PngFunctions &png, VYR_IOStream *sourc
   int64_t place = VYR_TellIO(source);
   Loader load(png, source);
   if (ReadPicture(load)) return load.surface;
-  VYR_SeekIO(source, place, VYR_IO_SEEK_START);
+  ReturnTo(source, place);
   VYR_DestroySurface(load.surface);
   return nullptr;
 }

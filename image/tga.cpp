@@ -94,7 +94,8 @@ static bool ReadColorMap(BlockReader &in, const Header &header, VYR_Surface *sur
     VYR_Color color = {0, 0, 0, 255};
     if (header.map_bits <= 16) {
       int value = in.Get16LE();
-      color = {uint8_t(value >> 10 << 3), uint8_t(value >> 5 << 3), uint8_t(value << 3), 255};
+      auto part = [=](int shift) { return uint8_t((value >> shift & 31) * 255 / 31); };
+      color = {part(10), part(5), part(0), 255};
     } else {
       color.b = in.Get8();
       color.g = in.Get8();
@@ -223,7 +224,7 @@ static bool Save(VYR_Surface *source, VYR_IOStream *destination) {
       WriteRows(surface, destination)) {
     return true;
   }
-  VYR_SeekIO(destination, start, VYR_IO_SEEK_START);
+  ReturnTo(destination, start);
   return false;
 }
 const ImageFormat kTGAFormat = {"TGA", nullptr, IMG_LoadTGAFromStream, Save};

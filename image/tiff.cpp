@@ -68,10 +68,14 @@ static void DivideByAlpha(VYR_Surface *surface) {
   }
 }
 
-static bool HasPixels(VYR_IOStream *source, uint32_t width, uint32_t height) {
+static bool HasPixels(const File &file, uint32_t width, uint32_t height) {
   const double pixels = double(width) * height;
-  return CanHold(source, pixels, kMostPixelsInAByte, kSparePixels) ||
-         (pixels <= kLargestFax && CanHold(source, height, kMostRowsInAByte));
+  VYR_IOStream *source = file.rest.stream;
+  if (CanHold(source, pixels, kMostPixelsInAByte, kSparePixels)) return true;
+  uint32_t compression = 0;
+  file.call.get_field(file.tiff, TIFF_COMPRESSION, &compression);
+  const bool fax = compression >= 2 && compression <= 4;
+  return fax && pixels <= kLargestFax && CanHold(source, height, kMostRowsInAByte);
 }
 
 static bool Load(const TiffFunctions &tiff, VYR_IOStream *source, OwnedSurface &surface) {
@@ -80,7 +84,7 @@ static bool Load(const TiffFunctions &tiff, VYR_IOStream *source, OwnedSurface &
   File file(tiff, source);
   if (!file.tiff || !tiff.get_field(file.tiff, TIFF_WIDTH, &width) ||
       !tiff.get_field(file.tiff, TIFF_LENGTH, &height) || !width || !height || width > INT32_MAX ||
-      height > INT32_MAX || !HasPixels(source, width, height)) {
+      height > INT32_MAX || !HasPixels(file, width, height)) {
     return VYR_SetError(kProblem);
   }
   tiff.get_field(file.tiff, TIFF_ORIENTATION, &orientation);

@@ -68,7 +68,7 @@ VYR_Surface *IMG_LoadWEBPFromStream(VYR_IOStream *source) {
     OwnedMemory<uint8_t> data(static_cast<uint8_t *>(VYR_LoadFileFromStream(source, &size, false)));
     surface = data ? Decode(source, data.Get(), size) : nullptr;
   }
-  if (!surface) VYR_SeekIO(source, place, VYR_IO_SEEK_START);
+  if (!surface) ReturnTo(source, place);
   return surface;
 }
 
@@ -120,7 +120,7 @@ static bool Save(VYR_Surface *surface, VYR_IOStream *destination, float quality)
   if (saved && !WebPEncode(&config, &picture)) saved = FailToEncodeWEBP(picture);
   const int64_t place = VYR_TellIO(destination);
   saved = saved && VYR_WriteIO(destination, file.mem, file.size) == file.size;
-  if (!saved) VYR_SeekIO(destination, place, VYR_IO_SEEK_START);
+  if (!saved) ReturnTo(destination, place);
   WebPPictureFree(&picture);
   WebPMemoryWriterClear(&file);
   return saved;

@@ -71,7 +71,8 @@ struct Image {
   uint32_t colors[256];
   uint32_t color_count;
   uint8_t compression;
-  size_t tiles_left;  // each has its own pointer in the file
+  size_t tiles_left;       // each has its own pointer in the file
+  size_t properties_left;  // each takes eight bytes at least
   VYR_Surface *surface;
 };
 
@@ -101,6 +102,9 @@ static bool ReadProperties(Image &image, Properties *properties) {
     uint32_t type = file.Get32(), size = file.Get32();
     if (file.Failed()) return VYR_SetError("Couldn't read header");
     if (type == kEnd) return true;
+    // All layers may name the same long list: a file has no more properties than it has room for.
+    if (!image.properties_left) return VYR_SetError("Couldn't read header");
+    --image.properties_left;
     if (type == kColorMap) {  // old files give it a wrong size
       if (!ReadColorMap(image)) return false;
       continue;
@@ -302,6 +306,7 @@ static uint64_t PointerAt(File &file, size_t list, size_t index) {
 
 static bool Load(Image &image, OwnedSurface &surface) {
   File &file = image.file;
+  image.properties_left = file.Left() / 8;
   const uint8_t *start = file.Take(14);
   int version = 0;
   if (start && start[9] == 'v' && IsDigit(start[10]) && IsDigit(start[11]) && IsDigit(start[12])) {

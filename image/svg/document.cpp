@@ -67,6 +67,8 @@ void Document::StartDrawing(std::string_view attributes) {
     image->size = {IMG_SVGParseCoordinate(width, Top().font_size, 0, 0),
                    IMG_SVGParseCoordinate(height, Top().font_size, 0, 0)};
     view = ParseViewBox(box);
+    for (float Point::*side : {&Point::x, &Point::y})
+      if (!(view.size.*side > 0)) view.size.*side = std::max(image->size.*side, 0.0f);
     fit = how;
     return;
   }
@@ -153,7 +155,9 @@ void Document::Parse(std::string_view text) {
 
 Bounds Document::AllBounds() const {
   Bounds all;
-  for (Point p : image->points) all.Add(p);
+  for (const IMG_SVGPath &path : image->paths)
+    for (uint32_t i = 0; i + 3 < path.point_count; i += 3)
+      IMG_SVGCurveBounds(all, image->points.Data() + path.first_point + i);
   return all;
 }
 

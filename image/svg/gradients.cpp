@@ -75,6 +75,8 @@ static IMG_SVGPaint MakePaint(IMG_SVGParser &parser, const IMG_SVGWaiting &waiti
 
   // Measured by the shape, its box goes from 0 to 1 each way.
   Box view = parser.view, box = waiting.box;
+  if (!(box.size.x > 0)) box.size.x = box.size.y;  // an upright line has no width, and a level one no height
+  if (!(box.size.y > 0)) box.size.y = box.size.x;
   if (gradient->in_box) parser.view = {{0, 0}, {1, 1}};
   Point start = {parser.X(gradient->x1), parser.Y(gradient->y1)};
   Point end = Point{parser.X(gradient->x2), parser.Y(gradient->y2)} - start;

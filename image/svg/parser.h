@@ -91,7 +91,10 @@ std::string_view FindAttribute(std::string_view attributes, std::string_view nam
 void IMG_SVGApplyAttributes(IMG_SVGParser &parser, IMG_SVGAttributes &entry, std::string_view attributes);
 void IMG_SVGParseStylesheet(IMG_SVGParser &parser, std::string_view text);
 
-// paths.cpp: makes a shape of the element, if it is one.
+// paths.cpp
+// Adds the exact bounds of a curve of four points.
+void IMG_SVGCurveBounds(Bounds &bounds, const Point *p);
+// Makes a shape of the element, if it is one.
 void IMG_SVGParseShape(IMG_SVGParser &parser, std::string_view name, std::string_view attributes);
 
 // gradients.cpp

@@ -20,8 +20,7 @@ static void IMG_SVGLineTo(IMG_SVGParser &parser, Point p) {
   IMG_SVGCubicTo(parser, start + third, p - third, p);
 }
 
-// The exact bounds of a curve.
-static void IMG_SVGCurveBounds(Bounds &bounds, const Point *p) {
+void IMG_SVGCurveBounds(Bounds &bounds, const Point *p) {
   bounds.Add(p[0]);
   bounds.Add(p[3]);
   auto inside = [&](Point q) {

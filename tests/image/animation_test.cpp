@@ -84,6 +84,13 @@ TEST(Animation, AFailingStreamGivesNone) {
     FailingFile file = {bytes, bytes.size() * 3 / 4};
     EXPECT_FALSE(Animation(IMG_LoadAnimationFromStream(Open(file), true))) << type;
     EXPECT_STRNE(VYR_GetError(), "");
+
+    const int count = Animation(IMG_LoadAnimationFromStream(Open(bytes), true))->count;
+    for (int call = 0; call < 60; ++call) {
+      FailingFile once = {bytes, bytes.size(), 0, call};
+      Animation animation(IMG_LoadAnimationFromStream(Open(once), true));
+      if (animation) EXPECT_EQ(animation->count, count) << type << ", call " << call;
+    }
   }
 }
 
@@ -169,7 +176,9 @@ TEST(Animation, SavesTheWholeOrNothing) {
 
 // An APNG that was closed without frames once wrote over the start of the stream.
 TEST(Animation, WithoutFramesNothingIsWritten) {
-  for (const char *type : kTypes) {
+  std::vector<const char *> types = kTypes;
+  types.push_back("ani");
+  for (const char *type : types) {
     char bytes[64] = "what stands here already";
     VYR_IOStream *stream = VYR_IOFromMem(bytes, sizeof bytes);
     VYR_SeekIO(stream, 30, VYR_IO_SEEK_START);

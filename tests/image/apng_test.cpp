@@ -73,6 +73,9 @@ TEST(APNG, FramesShareTheFirstPalette) {
   Picture first = Noise(30, 20, VYR_PIXELFORMAT_INDEX8), second = Noise(30, 20, VYR_PIXELFORMAT_INDEX8, 2);
   VYR_SetSurfaceColorKey(first.get(), true, 5);
   VYR_SetSurfaceColorKey(second.get(), true, 250);
+  Picture beyond = Noise(30, 20, VYR_PIXELFORMAT_INDEX8);
+  VYR_SetSurfaceColorKey(beyond.get(), true, 0x1234567);  // none of its colours
+  EXPECT_FALSE(Save(List(std::move(beyond)), {10}).empty());
   VYR_Palette *palette = VYR_GetSurfacePalette(second.get());
   std::vector<VYR_Color> colors(palette->colors, palette->colors + 256);
   std::reverse(colors.begin(), colors.end());

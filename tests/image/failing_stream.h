@@ -10,6 +10,9 @@ struct FailingFile {
   const std::vector<uint8_t> &bytes;
   size_t good;  // that many can be read
   size_t place = 0;
+  int bad_call = -1;  // the number of a call that fails, though others go on
+
+  bool Fails() { return bad_call >= 0 && bad_call-- == 0; }
 };
 
 // The file must live as long as the stream.
@@ -18,12 +21,14 @@ inline VYR_IOStream *Open(FailingFile &file) {
   interface.size = [](void *file) { return int64_t(static_cast<FailingFile *>(file)->bytes.size()); };
   interface.seek = [](void *data, int64_t offset, int whence) {
     auto *file = static_cast<FailingFile *>(data);
+    if (file->Fails()) return int64_t(-1);
     const size_t from[] = {0, file->place, file->bytes.size()};
     return int64_t(file->place = from[whence] + size_t(offset));
   };
   interface.read = [](void *data, void *to, size_t size, VYR_IOStatus *status) {
     auto *file = static_cast<FailingFile *>(data);
-    const size_t left = file->good - std::min(file->good, file->place), read = std::min(size, left);
+    const size_t left = file->Fails() ? 0 : file->good - std::min(file->good, file->place);
+    const size_t read = std::min(size, left);
     if (read < size) *status = VYR_IO_STATUS_ERROR;
     if (read) memcpy(to, file->bytes.data() + file->place, read);
     file->place += read;

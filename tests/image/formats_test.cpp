@@ -128,6 +128,14 @@ TEST(Formats, KeepTheirRules) {
        {4, 5, 6, 255}},
       {"lbm", iff + "\1\2" + rest + "CMAP\0\0\0\6\1\2\3\4\5\6BODY\0\0\0\2\200\0"s, nullptr, 1, 0, {1, 2, 3, 0}},
       {"lbm", iff + "\1\0"s + rest + "BODY\0\0\0\2\200\0"s, nullptr, 0, 0, {255, 255, 255, 255}},  // no colours: greys
+      // Bytes of an odd width, packed: 128 means nothing, and rows end at even places.
+      {"lbm",
+       "FORM\0\0\0\0PBM BMHD\0\0\0\24\0\3\0\2\0\0\0\0\10\0\1"s + rest.substr(1) +
+           "CMAP\0\0\0\6\1\2\3\4\5\6BODY\0\0\0\10\200\3\0\0\0\0\375\1"s,
+       nullptr,
+       0,
+       1,
+       {4, 5, 6, 255}},
       {"lbm", iff + "\11\0"s + rest + "BODY\0\0\0\2\200\0"s, "LBM: invalid number of bitplanes (9)"},
       {"lbm", iff + "\7\0"s + rest + "CAMG\0\0\0\4\0\0\10\0BODY\0\0\0\2"s, "invalid number of bitplanes for HAM"},
       {"lbm", iff + "\1\0"s + rest + "CMAP\0\0\3\1"s, "colormap size is too large"},

@@ -257,6 +257,22 @@ TEST(GIF, ChoosesColoursLikeAPlainSearch) {
   }
 }
 
+// Other programs, and our own decoder, take delays below 2 for much longer ones.
+TEST(GIF, FastAnimationsStayFast) {
+  for (auto [delay, count, whole] : {std::array{16, 60, 1200}, {25, 60, 1500}, {5, 3, 60}}) {
+    std::vector<Picture> frames;
+    std::vector<VYR_Surface *> surfaces;
+    for (int i = 0; i < count; ++i) frames.push_back(Drawing(i % 4)), surfaces.push_back(frames.back().get());
+    std::vector<int> delays(size_t(count), delay);
+    IMG_Animation animation = {frames[0]->w, frames[0]->h, count, surfaces.data(), delays.data()};
+    const FileBytes file =
+        Write([&](VYR_IOStream *stream) { return IMG_SaveGIFAnimationToStream(&animation, stream, false); });
+    Animation loaded(IMG_LoadAnimationFromStream(Open(file), true));
+    ASSERT_TRUE(loaded) << VYR_GetError();
+    EXPECT_EQ(std::accumulate(loaded->delays, loaded->delays + loaded->count, 0), whole) << delay;
+  }
+}
+
 // It once took 2 GB to find out.
 TEST(GIF, TooManyFramesAreRefusedAtOnce) {
   const std::vector<Image> images(200, {0, 0, 1, 1, 0, 9, "1"});

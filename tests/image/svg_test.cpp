@@ -128,6 +128,13 @@ TEST(Svg, DocumentsGiveTheirPixels) {
        "<svg x='10' y='10' width='10' height='10' viewBox='0 0 2 2'>"
        "<rect width='1' height='1'/></svg><rect width='2' height='2'/>",
        {{9, 10, "clear"}, {14, 14, "000000ff"}, {15, 14, "clear"}, {1, 1, "000000ff"}}},
+      {"percentages measure by the picture where there is no view",
+       "<rect width='100%' height='100%' fill='red'/><circle cx='50%' cy='50%' r='10%'/>",
+       {{0, 0, "ff0000ff"}, {19, 19, "ff0000ff"}, {10, 10, "000000ff"}}},
+      {"gradients along level and upright lines",
+       "<linearGradient id='a'><stop stop-color='red'/><stop offset='1' stop-color='blue'/></linearGradient>"
+       "<path stroke='url(#a)' stroke-width='4' d='M0 5H20'/>",
+       {{0, 5, "ff0000ff"}, {19, 5, "0d00f1ff"}}},
       {"a line through infinity",
        "<path d='M1e39 3L5 5 -1e300 9z' stroke='red'/><rect width='2' height='2'/>",
        {{1, 1, "000000ff"}}},
@@ -161,6 +168,12 @@ TEST(Svg, SizesAndViews) {
     EXPECT_EQ(surface->h, test.h) << test.attributes;
     VYR_DestroySurface(surface);
   }
+  // One without a size is as large as what it shows, not as the curves' control points.
+  VYR_Surface *arch = Load("<svg><path d='M0 40C0 0 40 0 40 40z'/></svg>");
+  ASSERT_TRUE(arch) << VYR_GetError();
+  EXPECT_TRUE(arch->w == 40 && arch->h == 30) << arch->w << " x " << arch->h;
+  VYR_DestroySurface(arch);
+
   // A drawing scaled to fit once got an empty row and column at 125 of these.
   for (int own = 1; own <= 64; ++own)
     for (int wanted = 1; wanted <= 64; ++wanted) {

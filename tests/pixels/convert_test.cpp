@@ -13,6 +13,7 @@ TEST(Conversions, CopyOnlyTheRowsThemselves) {
   }
   ASSERT_TRUE(VYR_ConvertPixels(13, 2, VYR_PIXELFORMAT_INDEX4LSB, from, 48, VYR_PIXELFORMAT_INDEX4LSB, to, 7));
   EXPECT_EQ(memcmp(to + 7, from + 48, 7), 0);
+  EXPECT_TRUE(VYR_ConvertPixels(-9, 3, VYR_PIXELFORMAT_YUY2, from, 48, VYR_PIXELFORMAT_NV12, to, 48));
   EXPECT_FALSE(VYR_ConvertPixels(1, 1, VYR_PIXELFORMAT_XRGB8888, from, 0, VYR_PIXELFORMAT_XRGB8888, nullptr, 0));
   EXPECT_STREQ(VYR_GetError(), "Parameter 'src_pitch' is invalid");
 }
@@ -106,6 +107,10 @@ TEST(Conversions, RespectPalettes) {
   uint32_t key;
   EXPECT_TRUE(VYR_GetSurfaceColorKey(copy.get(), &key));
   EXPECT_EQ(key, 3u);
+  Picture same(VYR_ConvertSurface(source.get(), VYR_PIXELFORMAT_INDEX8));  // once in 256 colours of its own
+  ExpectSame(same.get(), source.get());
+  EXPECT_EQ(VYR_GetSurfacePalette(same.get()), VYR_GetSurfacePalette(source.get()));
+  EXPECT_TRUE(VYR_SurfaceHasColorKey(same.get()));
   VYR_Palette *white = VYR_CreatePalette(256);
   EXPECT_EQ(VYR_ConvertSurfaceAndColorspace(source.get(), VYR_PIXELFORMAT_INDEX8, white, VYR_COLORSPACE_SRGB, 0),
             nullptr);

@@ -99,6 +99,11 @@ TEST(PictureFile, KeepsTransparentColours) {
   VYR_BlendMode mode;
   VYR_GetSurfaceBlendMode(Reload(picture.get(), true).get(), &mode);
   EXPECT_EQ(mode, VYR_BLEND_ALPHA);
+  VYR_ClearSurface(picture.get(), 0, 0, 0, 0);
+  memset(picture->pixels, 7, 8);
+  uint8_t alpha;
+  VYR_ReadSurfacePixel(Reload(picture.get(), false).get(), 0, 0, nullptr, nullptr, nullptr, &alpha);
+  EXPECT_EQ(alpha, 128);
 
   // A surface in the file's own format once lost its key.
   for (VYR_PixelFormat format : {VYR_PIXELFORMAT_RGBA32, VYR_PIXELFORMAT_BGRA32, VYR_PIXELFORMAT_RGB565})
@@ -215,7 +220,7 @@ TEST(PictureFile, CameraFramesOfEveryKindDecode) {
     ASSERT_TRUE(VYR_ConvertPixels(35, 19, video, planes.data(), pitch, VYR_PIXELFORMAT_RGBA32, through.data(), 140))
         << VYR_GetError();
     for (size_t i = 0; i < direct.size(); ++i) worst = std::max(worst, abs(direct[i] - through[i]));
-    EXPECT_LE(worst, 32) << VYR_GetPixelFormatName(video);
+    EXPECT_LE(worst, video == VYR_PIXELFORMAT_P010 ? 32 : 14) << VYR_GetPixelFormatName(video);
   }
   // A frame that breaks off at a restart marker: what is missing is grey.
   FileBytes cut = ReadBytes("pixels/files/restarts.jpg");

@@ -81,18 +81,29 @@ TEST(MultipliedAlpha, IsRoundedDown) {
 }
 
 TEST(Rotations, MovePixelsByQuarterTurns) {
-  Picture source = Noise(5, 3, VYR_PIXELFORMAT_ARGB8888);
   for (int turns = -5; turns < 6; turns++) {
+    // Deep pixels once lost their lower bits.
+    const VYR_PixelFormat formats[] = {VYR_PIXELFORMAT_ARGB8888, VYR_PIXELFORMAT_ARGB2101010, VYR_PIXELFORMAT_RGBA64};
+    Picture source = Noise(5, 3, formats[(turns + 5) % 3]);
+    VYR_SetSurfaceColorspace(source.get(), VYR_COLORSPACE_SRGB_LINEAR);
     Picture turned(VYR_RotateSurface(source.get(), float(turns * 90)));
     ASSERT_TRUE(turned) << VYR_GetError();
     int q = turns & 3;
     ASSERT_EQ(turned->w, q & 1 ? 3 : 5);
+    EXPECT_EQ(VYR_GetSurfaceColorspace(turned.get()), VYR_COLORSPACE_SRGB_LINEAR);
     for (int y = 0; y < turned->h; y++)
       for (int x = 0; x < turned->w; x++) {
         const int columns[] = {x, y, 4 - x, 4 - y}, rows[] = {y, 2 - x, 2 - y, x};
         ASSERT_EQ(PixelBytes(turned.get(), x, y), PixelBytes(source.get(), columns[q], rows[q])) << turns;
       }
   }
+}
+
+TEST(Rotations, TakeSurfacesWithoutPixels) {
+  Picture empty(VYR_CreateSurfaceFrom(10, 10, VYR_PIXELFORMAT_RGB565, nullptr, 0));
+  VYR_SetSurfaceColorKey(empty.get(), true, 5);
+  Picture turned(VYR_RotateSurface(empty.get(), 45));
+  EXPECT_TRUE(turned) << VYR_GetError();
 }
 
 TEST(Rotations, SurroundThePictureWithNothing) {

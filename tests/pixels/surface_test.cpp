@@ -43,6 +43,7 @@ TEST(Surfaces, RefuseImpossibleShapes) {
       {0x20000000, 0, VYR_PIXELFORMAT_XRGB8888, "width * bpp would overflow"},  // a negative pitch once
       {0x7FFFFFFF, 1, VYR_PIXELFORMAT_RGB565, "aligning pitch would overflow"},
       {0x10000, 0x10000, VYR_PIXELFORMAT_XRGB8888, "height * pitch would overflow"},
+      {0x60000000, 1, VYR_PIXELFORMAT_YUY2, "width * 4 would overflow"},  // the same
   };
   for (const auto &known : cases) EXPECT_ERROR(VYR_CreateSurface(known.w, known.h, known.format), known.message);
 

@@ -129,6 +129,15 @@ TEST(VideoFrame, HasTenBitsOfOrdinaryVideo) {
 }
 
 // What a sprite left out was once filled with whatever the memory had held.
+// HD frames have colours of their own, and were refused once.
+TEST(VideoFrame, KeepsItsColorspaceInAnotherLayout) {
+  const auto hd = VYR_Colorspace(0x21100421);
+  Picture frame(VYR_ConvertSurfaceAndColorspace(Slope(18, 10).get(), VYR_PIXELFORMAT_YUY2, nullptr, hd, 0));
+  Picture planes(VYR_ConvertSurface(frame.get(), VYR_PIXELFORMAT_NV12));
+  ASSERT_TRUE(planes) << VYR_GetError();
+  EXPECT_EQ(VYR_GetSurfaceColorspace(planes.get()), hd);
+}
+
 TEST(VideoFrame, TakesNoSprites) {
   for (VYR_PixelFormat format : kLayouts) {
     SCOPED_TRACE(VYR_GetPixelFormatName(format));

@@ -18,6 +18,7 @@ bool VYR_ConvertPixelsAndColorspaceCore(int width, int height, VYR_PixelFormat s
                                         void *destination, int destination_pitch) {
   if (!source_colorspace) source_colorspace = VYR_GetDefaultColorspaceForFormat(source_format);
   if (!destination_colorspace) destination_colorspace = VYR_GetDefaultColorspaceForFormat(destination_format);
+  if (width <= 0 || height <= 0) return true;
   YUVConversion *video = nullptr;
   if (source_format == VYR_PIXELFORMAT_MJPG)
     video = VYR_ConvertMJPGFrame;
@@ -30,7 +31,6 @@ bool VYR_ConvertPixelsAndColorspaceCore(int width, int height, VYR_PixelFormat s
   if (video)
     return video(width, height, source_format, source_colorspace, source_properties, source, source_pitch,
                  destination_format, destination_colorspace, destination_properties, destination, destination_pitch);
-  if (width <= 0 || height <= 0) return true;
   if (source_format == destination_format && source_colorspace == destination_colorspace) {
     CopyPixelRows(source, source_pitch, destination, destination_pitch, RowBytes(source_format, size_t(width)), height);
     return true;
@@ -291,8 +291,13 @@ VYR_Surface *VYR_ConvertSurfaceAndColorspace(VYR_Surface *surface, VYR_PixelForm
 
 VYR_Surface *VYR_ConvertSurfaceToFormat(VYR_Surface *surface, const VYR_Rect *rect, VYR_PixelFormat format) {
   if (!VYR_SurfaceValid(surface)) return VYR_InvalidSurfaceError(), nullptr;
-  return VYR_ConvertSurfaceCore(surface, rect, format, nullptr, VYR_GetDefaultColorspaceForFormat(format),
-                                Inside(surface)->props);
+  const SurfaceRecord *source = Inside(surface);
+  const VYR_Palette *own = IsIndexed(format) ? source->palette : nullptr;
+  if (own && own->ncolors > 1 << BitsOf(format)) own = nullptr;
+  const bool video = IsFourCC(surface->format) && IsFourCC(format);  // the samples keep their meaning
+  return VYR_ConvertSurfaceCore(surface, rect, format, own,
+                                video ? VYR_COLORSPACE_UNKNOWN : VYR_GetDefaultColorspaceForFormat(format),
+                                source->props);
 }
 
 VYR_Surface *VYR_ConvertSurface(VYR_Surface *surface, VYR_PixelFormat format) {

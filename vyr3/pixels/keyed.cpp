@@ -26,7 +26,7 @@ static void SpreadInRows(SurfaceRecord *picture) {
 }
 
 void SpreadVisibleColors(VYR_Surface *picture) {
-  int bytes = HasAlpha(picture->format) ? BytesOf(picture->format) : 0;
+  int bytes = picture->pixels && HasAlpha(picture->format) ? BytesOf(picture->format) : 0;
   if (bytes == 2) SpreadInRows<uint16_t>(Inside(picture));
   if (bytes == 4) SpreadInRows<uint32_t>(Inside(picture));
 }

@@ -74,6 +74,24 @@ static uint32_t MixFour(const uint8_t *upper, const uint8_t *lower, bool flip_x,
 }
 #endif
 
+// The same for pixels of four floats.
+struct DeepPixel {
+  float channels[4];
+};
+static DeepPixel MixFourDeep(const uint8_t *upper, const uint8_t *lower, bool flip_x, uint32_t right, uint32_t down) {
+  const int first = flip_x ? 16 : 0, second = 16 - first;
+  auto mix = [](const DeepPixel &a, const DeepPixel &b, uint32_t share) {
+    DeepPixel mixed;
+    for (int i = 0; i < 4; i++)
+      mixed.channels[i] = a.channels[i] + (b.channels[i] - a.channels[i]) * float(share) / 65536;
+    return mixed;
+  };
+  auto row = [&](const uint8_t *from) {
+    return mix(LoadWord<DeepPixel>(from + first), LoadWord<DeepPixel>(from + second), right);
+  };
+  return mix(row(upper), row(lower), down);
+}
+
 TurnedPicture::TurnedPicture(const PixelBlock &picture, const Turn &turn, const VYR_Rect &rect)
     : picture_(picture),
       rect_(rect),
@@ -142,20 +160,27 @@ void TurnedPicture::ReadNearest(const Run &run, uint8_t *to) const {
     StoreWord(to, LoadWord<Pixel>(at()));
 }
 
-// Between this pixel and its right and lower neighbours; those come before it when the source is flipped.
-inline uint32_t TurnedPicture::Mixed(int64_t x, int64_t y) const {
-  int64_t column = flip_x_ ? picture_.w - 2 - (x >> 16) : x >> 16, row = flip_y_ ? picture_.h - 2 - (y >> 16) : y >> 16;
-  const uint8_t *upper = picture_.pixels + row * picture_.pitch + column * 4, *lower = upper + picture_.pitch;
-  if (flip_y_) std::swap(upper, lower);
-  return MixFour(upper, lower, flip_x_, uint32_t(x) & 0xFFFF, uint32_t(y) & 0xFFFF);
+// Between each pixel and its right and lower neighbours; those come before it when the source is flipped.
+template <class Pixel, Pixel (*mix)(const uint8_t *, const uint8_t *, bool, uint32_t, uint32_t)>
+void TurnedPicture::ReadMixed(const Run &run, uint8_t *to) const {
+  int64_t x = run.x, y = run.y;
+  for (int i = run.first; i < run.end; ++i, x += step_x_, y += step_y_, to += sizeof(Pixel)) {
+    int64_t column = flip_x_ ? picture_.w - 2 - (x >> 16) : x >> 16;
+    int64_t row = flip_y_ ? picture_.h - 2 - (y >> 16) : y >> 16;
+    const uint8_t *upper = picture_.pixels + row * picture_.pitch + column * int(sizeof(Pixel));
+    const uint8_t *lower = upper + picture_.pitch;
+    if (flip_y_) std::swap(upper, lower);
+    StoreWord(to, mix(upper, lower, flip_x_, uint32_t(x) & 0xFFFF, uint32_t(y) & 0xFFFF));
+  }
 }
 
 void TurnedPicture::Read(const Run &run, void *to) const {
   auto *bytes = static_cast<uint8_t *>(to);
   if (run.first == run.end) return;
-  if (!smooth_) return picture_.bytes == 1 ? ReadNearest<uint8_t>(run, bytes) : ReadNearest<uint32_t>(run, bytes);
-  int64_t x = run.x, y = run.y;
-  for (int i = run.first; i < run.end; ++i, x += step_x_, y += step_y_, bytes += 4) StoreWord(bytes, Mixed(x, y));
+  const bool deep = picture_.bytes == sizeof(DeepPixel);
+  if (smooth_) return deep ? ReadMixed<DeepPixel, MixFourDeep>(run, bytes) : ReadMixed<uint32_t, MixFour>(run, bytes);
+  if (deep) return ReadNearest<DeepPixel>(run, bytes);
+  picture_.bytes == 1 ? ReadNearest<uint8_t>(run, bytes) : ReadNearest<uint32_t>(run, bytes);
 }
 
 // What surrounds the turned picture: nothing that is seen when it is drawn.
@@ -180,11 +205,13 @@ VYR_Surface *VYR_CreateRotatedSurface(VYR_Surface *source, bool smooth, bool fli
   uint32_t key = 0;
   bool keyed = VYR_SurfaceHasColorKey(source) && VYR_GetSurfaceColorKey(source, &key);
   bool indexed = keyed && source->format == VYR_PIXELFORMAT_INDEX8;
-  if (!indexed && !(IsPacked(source->format) && BytesOf(source->format) == 4 && LayoutOf(source->format) == 6))
+  if (!indexed && source->format != VYR_PIXELFORMAT_RGBA128_FLOAT &&
+      !(IsPacked(source->format) && BytesOf(source->format) == 4 && LayoutOf(source->format) == 6))
     return nullptr;
 
   VYR_Surface *turned = VYR_CreateSurface(rect->w, rect->h, source->format);
   if (!turned) return nullptr;
+  Inside(turned)->colorspace = from->colorspace;
   VYR_BlendMode mode = VYR_BLEND_NONE;
   VYR_GetSurfaceBlendMode(source, &mode);
   if (indexed && from->palette) VYR_SetSurfacePalette(turned, from->palette);

@@ -11,18 +11,18 @@ int QuarterTurns(double angle);
 void VYR_ComputeRotatedRect(int width, int height, double angle, const VYR_FPoint *centre, VYR_Rect *rect,
                             double *cosine, double *sine, double stretch = 1);
 
-// A new surface with the turned picture, or null. Takes 32-bit surfaces with four 8-bit channels, and 8-bit indexed
-// ones with a colour key. rect, cosine and sine are those of VYR_ComputeRotatedRect.
+// A new surface with the turned picture, or null. Takes 32-bit surfaces with four 8-bit channels, those of four floats,
+// and 8-bit indexed ones with a colour key. rect, cosine and sine are those of VYR_ComputeRotatedRect.
 VYR_Surface *VYR_CreateRotatedSurface(VYR_Surface *source, bool smooth, bool flip_x, bool flip_y, const VYR_Rect *rect,
                                       double angle, const VYR_FPoint *centre, double cosine, double sine);
 
-// Pixels of 1 or 4 bytes in memory.
+// Pixels of 1, 4 or 16 bytes in memory.
 struct PixelBlock {
   const uint8_t *pixels;
   int pitch, w, h, bytes;
 };
 
-// How a picture is to be turned. Smooth: pixels of four 8-bit channels are mixed with their neighbours.
+// How a picture is to be turned. Smooth: pixels of four channels are mixed with their neighbours.
 struct Turn {
   double angle;
   VYR_FPoint centre;
@@ -48,7 +48,8 @@ class TurnedPicture {
  private:
   template <class Pixel>
   void ReadNearest(const Run &run, uint8_t *to) const;
-  uint32_t Mixed(int64_t x, int64_t y) const;
+  template <class Pixel, Pixel (*mix)(const uint8_t *, const uint8_t *, bool, uint32_t, uint32_t)>
+  void ReadMixed(const Run &run, uint8_t *to) const;
 
   PixelBlock picture_;
   VYR_Rect rect_;

@@ -14,12 +14,15 @@ static VYR_Surface *TurnAboutMiddle(VYR_Surface *surface, float angle) {
 }
 
 static VYR_Surface *TurnConverted(VYR_Surface *surface, float angle) {
-  OwnedSurface picture(VYR_ConvertSurface(surface, VYR_PIXELFORMAT_RGBA8888));
+  SurfaceRecord *record = Inside(surface);
   bool keyed = VYR_SurfaceHasColorKey(surface);
+  const bool deep = !keyed && IsPacked(surface->format) && (BytesOf(surface->format) > 4 || IsTenBit(surface->format));
+  OwnedSurface picture(deep ? VYR_ConvertSurfaceAndColorspace(surface, VYR_PIXELFORMAT_RGBA128_FLOAT, nullptr,
+                                                              record->colorspace, record->props)
+                            : VYR_ConvertSurface(surface, VYR_PIXELFORMAT_RGBA8888));
   if (picture && keyed) SpreadVisibleColors(picture.Get());
   OwnedSurface turned(picture ? TurnAboutMiddle(picture.Get(), angle) : nullptr);
   if (!turned) return nullptr;
-  SurfaceRecord *record = Inside(surface);
   OwnedSurface result(VYR_ConvertSurfaceAndColorspace(turned.Get(), surface->format, record->palette,
                                                       record->colorspace, record->props));
   if (!result || (keyed && !RestoreKey(surface, turned.Get(), result.Get()))) return nullptr;

@@ -11,20 +11,14 @@
 
 // ---- Nearest pixels
 
-// Calls copy(from, to, twin) for each source row that is needed. A row that appears twice is to be written twin bytes
-// further on, too; what appears more often is copied from there.
+// Calls copy(from, to, again) for each row; again: it equals the one before.
 template <class Copy>
-INLINE static inline void CopyEachRow(const StretchedRows &rows, size_t row_bytes, Copy copy) {
+INLINE static inline void CopyEachRow(const StretchedRows &rows, Copy copy) {
   uint8_t *to = rows.to;
-  int y = 0, next = NearestPlace(rows.y, 0);
-  while (y < rows.y.count) {
-    int place = next, first = y;
-    do next = NearestPlace(rows.y, ++y);
-    while (next == place && y < rows.y.count);
-    copy(rows.from + place * rows.from_pitch, to, y - first > 1 ? rows.to_pitch : 0);
-    to += rows.to_pitch;
-    for (first++; first < y; first++, to += rows.to_pitch)
-      if (first + 1 < y) memcpy(to + rows.to_pitch, to, row_bytes);
+  for (int y = 0, last = -1; y < rows.y.count; y++, to += rows.to_pitch) {
+    const int place = NearestPlace(rows.y, y);
+    copy(rows.from + place * rows.from_pitch, to, place == last);
+    last = place;
   }
 }
 
@@ -34,11 +28,11 @@ static void CopyNearest(const StretchedRows &rows, const Columns &columns) {
     uint8_t bytes[Bytes];
   };
   size_t row_bytes = size_t(columns.count) * Bytes;
-  CopyEachRow(rows, row_bytes, [&](const uint8_t *from, uint8_t *to, ptrdiff_t twin) {
+  CopyEachRow(rows, [&](const uint8_t *from, uint8_t *to, bool again) {
+    if (again) return void(memcpy(to, to - rows.to_pitch, row_bytes));
     auto *source = reinterpret_cast<const Pixel *>(from);
     auto *destination = reinterpret_cast<Pixel *>(to);
     for (int i = 0; i < columns.count; i++) destination[i] = source[columns.place[i]];
-    if (twin) memcpy(to + twin, to, row_bytes);
   });
 }
 
@@ -97,27 +91,22 @@ WIDE static inline __m256i Distances(const uint32_t *place) {
 }
 
 // Enlarged: all eight lie in one vector.
-WIDE static int CopyNear(const uint8_t *from, uint8_t *to, ptrdiff_t twin, const Columns &columns) {
+WIDE static int CopyNear(const uint8_t *from, uint8_t *to, const Columns &columns) {
   const uint32_t *place = columns.place;
   int i = 0;
   for (; i + 8 <= columns.count && int(place[i]) + 8 <= columns.room; i += 8) {
-    __m256i pixels = _mm256_permutevar8x32_epi32(Load(from + place[i] * 4), Distances(place + i));
-    Store(to + i * 4, pixels);
-    Store(to + i * 4 + twin, pixels);
+    Store(to + i * 4, _mm256_permutevar8x32_epi32(Load(from + place[i] * 4), Distances(place + i)));
   }
   return i;
 }
 
 // Twice the size.
-WIDE static int CopyTwice(const uint8_t *from, uint8_t *to, ptrdiff_t twin, const Columns &columns) {
+WIDE static int CopyTwice(const uint8_t *from, uint8_t *to, const Columns &columns) {
   int i = 0;
   for (; i + 16 <= columns.count; i += 16, from += 32) {
     __m256i pixels = _mm256_permute4x64_epi64(Load(from), 0xD8);
-    __m256i first = _mm256_unpacklo_epi32(pixels, pixels), second = _mm256_unpackhi_epi32(pixels, pixels);
-    Store(to + i * 4, first);
-    Store(to + i * 4 + 32, second);
-    Store(to + i * 4 + twin, first);
-    Store(to + i * 4 + twin + 32, second);
+    Store(to + i * 4, _mm256_unpacklo_epi32(pixels, pixels));
+    Store(to + i * 4 + 32, _mm256_unpackhi_epi32(pixels, pixels));
   }
   return i;
 }
@@ -164,18 +153,18 @@ WIDE static int CopySparse(const uint8_t *from, uint8_t *to, const Columns &colu
 }
 
 WIDE static void CopyNearestWide(const StretchedRows &rows, const Columns &columns) {
-  CopyEachRow(rows, size_t(columns.count) * 4, [&](const uint8_t *from, uint8_t *to, ptrdiff_t twin) WIDE {
-    int i, twins = 0;
+  // A row that comes again is made again: the memory takes the rows of large pictures better one after the other.
+  CopyEachRow(rows, [&](const uint8_t *from, uint8_t *to, bool) WIDE {
+    int i;
     if (columns.doubled)
-      i = twins = CopyTwice(from, to, twin, columns);
+      i = CopyTwice(from, to, columns);
     else if (columns.spread < 8)
-      i = twins = CopyNear(from, to, twin, columns);
+      i = CopyNear(from, to, columns);
     else if (columns.pairs)
       i = CopyPairs(from, to, columns);
     else
       i = columns.spread < 16 ? CopyFar(from, to, columns) : CopySparse(from, to, columns);
     for (; i < columns.count; i++) StoreWord(to + i * 4, LoadWord<uint32_t>(from + columns.place[i] * 4));
-    if (twin) memcpy(to + twin + twins * 4, to + twins * 4, size_t(columns.count - twins) * 4);
   });
 }
 

@@ -17,7 +17,13 @@ struct TiffClient {
   int64_t (*size)(void *stream);
 };
 
-enum TiffTag : uint32_t { TIFF_WIDTH = 256, TIFF_LENGTH = 257, TIFF_ORIENTATION = 274, TIFF_EXTRA_SAMPLE = 338 };
+enum TiffTag : uint32_t {
+  TIFF_WIDTH = 256,
+  TIFF_LENGTH = 257,
+  TIFF_COMPRESSION = 259,
+  TIFF_ORIENTATION = 274,
+  TIFF_EXTRA_SAMPLE = 338
+};
 // What the first sample beside the colours is.
 enum TiffExtraSample : uint32_t { TIFF_UNSPECIFIED, TIFF_ALPHA_IN_COLORS, TIFF_ALPHA };
 enum TiffCorner : int { TIFF_TOP_LEFT = 1, TIFF_TOP_RIGHT = 2 };

@@ -22,7 +22,10 @@ static bool ToVideo(int width, int height, const void *frame, int size, VYR_Pixe
 bool VYR_ConvertMJPGFrame(int width, int height, VYR_PixelFormat, VYR_Colorspace, VYR_PropertiesID, const void *source,
                           int source_pitch, VYR_PixelFormat format, VYR_Colorspace colorspace,
                           VYR_PropertiesID properties, void *destination, int destination_pitch) {
-  if (IsFourCC(format) && format != VYR_PIXELFORMAT_P010) {  // which no other video format becomes
+  // Such frames use the full range of samples. Other ranges and depths are made of their colours.
+  YUVConversionType type;
+  if (IsFourCC(format) && format != VYR_PIXELFORMAT_P010 &&
+      VYR_GetYUVConversionType(format, colorspace, height, &type) && type == kBT601Full) {
     return ToVideo(width, height, source, source_pitch, format, colorspace, properties, destination, destination_pitch);
   }
   auto *pixels = static_cast<uint8_t *>(destination);

@@ -72,7 +72,7 @@ bool VYR_CalculateYUVSize(VYR_PixelFormat format, int width, int height, size_t 
   uint32_t groups = (w + 1) / 2;
   if (!CheckedMultiply(groups, planar ? (h + 1) / 2 : h, &chroma)) return VYR_SetError("width * height would overflow");
   if (IsPackedYUV(format)) {
-    if (pitch && int32_t(w + 1) < 0) return VYR_SetError("width * 4 would overflow");
+    if (pitch && groups > INT32_MAX / 4) return VYR_SetError("width * 4 would overflow");
     if (size && chroma >= 0x40000000) return VYR_SetError("plane * 4 would overflow");
     if (pitch) *pitch = groups * 4;
     if (size) *size = chroma * 4;
