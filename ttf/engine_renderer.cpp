@@ -1,4 +1,6 @@
 // Draws texts with a renderer: a few calls with many triangles each. One thread, the renderer's.
+#include <vyr3/format.h>
+
 #include <algorithm>
 
 #include "base/list.h"
@@ -7,22 +9,46 @@
 #include "base/surface.h"
 #include "engine_atlas.h"
 
+// The renderer may end before the engine, with its window for example. Its textures go with it.
+static void RendererEnded(void *engine, void *) { static_cast<AtlasEngine *>(engine)->owner = nullptr; }
+static bool CheckRenderer(void *renderer) {
+  return renderer || VYR_SetError("Renderer's window has been destroyed, can't use further");
+}
+
 static void *CreatePage(void *renderer, int width, int height) {
+  if (!CheckRenderer(renderer)) return nullptr;
   VYR_Texture *texture = VYR_CreateTexture(static_cast<VYR_Renderer *>(renderer), VYR_PIXELFORMAT_ARGB8888,
                                            VYR_TEXTUREACCESS_STREAMING, width, height);
   if (texture) VYR_SetTextureScaleMode(texture, VYR_SCALEMODE_NEAREST);
   return texture;
 }
-static void DestroyPage(void *, void *page) { VYR_DestroyTexture(static_cast<VYR_Texture *>(page)); }
-static bool Upload(void *, void *page, const VYR_Rect &place, VYR_Surface *image) {
-  return VYR_UpdateTexture(static_cast<VYR_Texture *>(page), &place, image->pixels, image->pitch);
+static void DestroyPage(void *renderer, void *page) {
+  if (renderer) VYR_DestroyTexture(static_cast<VYR_Texture *>(page));
+}
+static bool Upload(void *renderer, void *page, const VYR_Rect &place, VYR_Surface *image) {
+  return CheckRenderer(renderer) &&
+         VYR_UpdateTexture(static_cast<VYR_Texture *>(page), &place, image->pixels, image->pitch);
 }
 static constexpr AtlasTextures kTextures = {CreatePage, DestroyPage, Upload, 0, false};
 
 static bool CreateText(void *userdata, TTF_Text *text) { return CreateAtlasText(userdata, text); }
 
+namespace {
+// Of the renderer's property that tells an engine of its end.
+struct PropertyName {
+  explicit PropertyName(const AtlasEngine *engine) {
+    VYR_FormatString(text, sizeof text, "VYR_ttf.internal.engine.%p", static_cast<const void *>(engine));
+  }
+  char text[64];
+};
+}  // namespace
+
 static void Destroy(AtlasEngine *engine) {
   EndAtlasEngine(engine);
+  if (engine->owner) {
+    VYR_PropertiesID renderer = VYR_GetRendererProperties(static_cast<VYR_Renderer *>(engine->owner));
+    VYR_ClearProperty(renderer, PropertyName(engine).text);
+  }
   VYR_FreeMemory(engine);
 }
 
@@ -39,7 +65,9 @@ TTF_TextEngine *TTF_CreateRendererTextEngineWithProperties(VYR_PropertiesID prop
   auto *renderer = static_cast<VYR_Renderer *>(
       VYR_GetPointerProperty(props, TTF_PROP_RENDERER_TEXT_ENGINE_RENDERER_POINTER, nullptr));
   if (!renderer) return VYR_SetError("Failed to create renderer text engine: Invalid renderer."), nullptr;
-  int64_t most = VYR_GetNumberProperty(VYR_GetRendererProperties(renderer), VYR_PROP_RENDERER_MAX_TEXTURE_SIZE, 0);
+  VYR_PropertiesID properties = VYR_GetRendererProperties(renderer);
+  if (!properties) return nullptr;
+  int64_t most = VYR_GetNumberProperty(properties, VYR_PROP_RENDERER_MAX_TEXTURE_SIZE, 0);
   int64_t size = VYR_GetNumberProperty(props, TTF_PROP_RENDERER_TEXT_ENGINE_ATLAS_TEXTURE_SIZE_NUMBER, 1024);
   if (most) size = std::min(size, most);
   if (size < 4 || size > INT32_MAX) {
@@ -47,8 +75,11 @@ TTF_TextEngine *TTF_CreateRendererTextEngineWithProperties(VYR_PropertiesID prop
   }
   auto *engine = AllocateRecord<AtlasEngine>();
   if (!engine) return nullptr;
-  if (!StartAtlasEngine(engine, CreateText, &kTextures, renderer, int(size))) return Destroy(engine), nullptr;
-  return &engine->engine;
+  if (StartAtlasEngine(engine, CreateText, &kTextures, renderer, int(size)) &&
+      VYR_SetPointerPropertyWithCleanup(properties, PropertyName(engine).text, engine, RendererEnded, engine)) {
+    return &engine->engine;
+  }
+  return Destroy(engine), nullptr;
 }
 
 void TTF_DestroyRendererTextEngine(TTF_TextEngine *engine) {
@@ -98,7 +129,7 @@ bool TTF_DrawRendererText(TTF_Text *text, float x, float y) {
   const VYR_FColor color = text->internal->color, white = {1, 1, 1, color.a};
   auto *renderer = static_cast<VYR_Renderer *>(AtlasEngineOf(text->internal->engine, CreateText)->owner);
   VYR_Rect shown;
-  if (!VYR_GetRenderViewport(renderer, &shown)) return false;
+  if (!CheckRenderer(renderer) || !VYR_GetRenderViewport(renderer, &shown)) return false;
   const AtlasView view(SaturateToInt<int>(-x) - int64_t(1), SaturateToInt<int>(-y) - int64_t(1), shown.w + int64_t(2),
                        shown.h + int64_t(2));
   VYR_BlendMode mode;  // of lines under and through the text, which have no texture

@@ -28,6 +28,16 @@ typedef enum VYR_BlendOperation {
   VYR_BLENDOPERATION_MAXIMUM
 } VYR_BlendOperation;
 
+/* Other names of the modes in <vyr3/surface.h>. */
+#define VYR_BLENDMODE_NONE VYR_BLEND_NONE
+#define VYR_BLENDMODE_BLEND VYR_BLEND_ALPHA
+#define VYR_BLENDMODE_ADD VYR_BLEND_ADD
+#define VYR_BLENDMODE_MOD VYR_BLEND_MODULATE
+#define VYR_BLENDMODE_MUL VYR_BLEND_MULTIPLY
+#define VYR_BLENDMODE_BLEND_PREMULTIPLIED VYR_BLEND_ALPHA_PREMULTIPLIED
+#define VYR_BLENDMODE_ADD_PREMULTIPLIED VYR_BLEND_ADD_PREMULTIPLIED
+#define VYR_BLENDMODE_INVALID VYR_BLEND_INVALID
+
 /* A mode from its parts; the named one, when there is one. */
 VYR_BlendMode VYR_ComposeCustomBlendMode(VYR_BlendFactor source_color, VYR_BlendFactor destination_color,
                                          VYR_BlendOperation color_operation, VYR_BlendFactor source_alpha,

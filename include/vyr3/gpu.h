@@ -43,7 +43,7 @@ typedef uint32_t VYR_GPUShaderFormat;
 bool VYR_GPUSupportsShaderFormats(VYR_GPUShaderFormat formats, const char *name);
 bool VYR_GPUSupportsProperties(VYR_PropertiesID props);
 
-/* NULL with an error. */
+/* NULL with an error. Destroy it after all that was made with it. */
 VYR_GPUDevice *VYR_CreateGPUDevice(VYR_GPUShaderFormat formats, bool debug_mode, const char *name);
 VYR_GPUDevice *VYR_CreateGPUDeviceWithProperties(VYR_PropertiesID props);
 void VYR_DestroyGPUDevice(VYR_GPUDevice *device);

@@ -83,6 +83,13 @@ const char *VYR_GetRenderDriverName(int index);
 #define VYR_PROP_TEXTURE_CREATE_SDR_WHITE_POINT "VYR.texture.create.SDR_white_point"
 #define VYR_PROP_TEXTURE_CREATE_HDR_HEADROOM "VYR.texture.create.HDR_headroom"
 
+/* Names (numbers) of OpenGL's textures to use instead of new ones, for the OpenGL driver. They have the texture's size,
+   belong to the renderer's context, and keep their pictures. Planes of video are half as large. */
+#define VYR_PROP_TEXTURE_CREATE_OPENGL_TEXTURE "VYR.texture.create.opengl.texture"
+#define VYR_PROP_TEXTURE_CREATE_OPENGL_TEXTURE_U "VYR.texture.create.opengl.texture_u"
+#define VYR_PROP_TEXTURE_CREATE_OPENGL_TEXTURE_V "VYR.texture.create.opengl.texture_v"
+#define VYR_PROP_TEXTURE_CREATE_OPENGL_TEXTURE_UV "VYR.texture.create.opengl.texture_uv"
+
 /* Found in VYR_GetTextureProperties. */
 #define VYR_PROP_TEXTURE_FORMAT "VYR.texture.format"
 #define VYR_PROP_TEXTURE_ACCESS "VYR.texture.access"
@@ -92,12 +99,22 @@ const char *VYR_GetRenderDriverName(int index);
 #define VYR_PROP_TEXTURE_SDR_WHITE_POINT "VYR.texture.SDR_white_point"
 #define VYR_PROP_TEXTURE_HDR_HEADROOM "VYR.texture.HDR_headroom"
 
+/* The same with the OpenGL driver: what it draws with, for your own OpenGL. The last two are the texture's far corner
+   in OpenGL's coordinates. */
+#define VYR_PROP_TEXTURE_OPENGL_TEXTURE "VYR.texture.opengl.texture"
+#define VYR_PROP_TEXTURE_OPENGL_TEXTURE_U "VYR.texture.opengl.texture_u"
+#define VYR_PROP_TEXTURE_OPENGL_TEXTURE_V "VYR.texture.opengl.texture_v"
+#define VYR_PROP_TEXTURE_OPENGL_TEXTURE_UV "VYR.texture.opengl.texture_uv"
+#define VYR_PROP_TEXTURE_OPENGL_TARGET "VYR.texture.opengl.target"
+#define VYR_PROP_TEXTURE_OPENGL_TEX_W "VYR.texture.opengl.tex_w"
+#define VYR_PROP_TEXTURE_OPENGL_TEX_H "VYR.texture.opengl.tex_h"
+
 /* A new renderer, or NULL with an error. name picks drivers (comma-separated; NULL: the best that works). Destroy it
    with VYR_DestroyRenderer, before or after its window. */
 VYR_Renderer *VYR_CreateRenderer(VYR_Window *window, const char *name);
 VYR_Renderer *VYR_CreateRendererWithProperties(VYR_PropertiesID properties);
 
-/* One that draws into a surface, which the caller destroys after it. */
+/* One that draws into a surface. The caller may destroy the surface first: the renderer holds it. */
 VYR_Renderer *VYR_CreateSoftwareRenderer(VYR_Surface *surface);
 bool VYR_CreateWindowAndRenderer(const char *title, int width, int height, VYR_WindowFlags window_flags,
                                  VYR_Window **window, VYR_Renderer **renderer);
@@ -207,7 +224,7 @@ bool VYR_GetRenderTextureAddressMode(VYR_Renderer *renderer, VYR_TextureAddressM
 
 /* Drawing is collected, and shown by VYR_RenderPresent. NULL rectangles mean the whole viewport or texture. Clearing
    fills all that is drawn into, whatever the viewport and the clip rectangle. Points and lines grow with the scale, but
-   are never thinner than a pixel. */
+   are never thinner than a pixel. A texture is mirrored where the size of destination_rect is negative. */
 bool VYR_RenderClear(VYR_Renderer *renderer);
 bool VYR_RenderPoint(VYR_Renderer *renderer, float x, float y);
 bool VYR_RenderPoints(VYR_Renderer *renderer, const VYR_FPoint *points, int count);

@@ -197,6 +197,39 @@ TEST(Drawing, NothingIsThinnerThanAPixel) {
   }
 }
 
+// What goes far beyond all edges once ended at the upper left one, since place and size were bounded apart.
+TEST(Drawing, EverythingIsEverywhere) {
+  const VYR_Rect everything = {-1000000000, -1000000000, 2000000000, 2000000000};
+  for (bool clip : {false, true}) {
+    Canvas canvas(32, 20);
+    VYR_SetRenderScale(canvas.renderer, 3, 3);  // beyond what an int holds
+    VYR_SetRenderDrawColor(canvas.renderer, 1, 2, 3, 255);
+    clip ? VYR_SetRenderClipRect(canvas.renderer, &everything) : VYR_SetRenderViewport(canvas.renderer, &everything);
+    VYR_RenderFillRect(canvas.renderer, nullptr);
+    VYR_Surface *picture = VYR_RenderReadPixels(canvas.renderer, &everything);
+    ASSERT_TRUE(picture && picture->w == 32 && picture->h == 20) << VYR_GetError();
+    for (int i = 0; i < 32 * 20; ++i) ASSERT_EQ(Canvas::ColorAt(picture, i % 32, i / 32), 0x010203u) << i;
+    VYR_DestroySurface(picture);
+  }
+}
+
+// Copies of a negative size were once drawn as they were, or not at all.
+TEST(Drawing, NegativeSizesMirror) {
+  Canvas mirrored(100, 100), flipped(100, 100);
+  VYR_Texture *sprites[] = {CreateSprite(mirrored.renderer), CreateSprite(flipped.renderer)};
+  for (int flip = 0; flip < 4; ++flip) {
+    for (double angle : {0, 30, 90}) {
+      const float w = flip & VYR_FLIP_HORIZONTAL ? -48 : 48, h = flip & VYR_FLIP_VERTICAL ? -48 : 48;
+      const VYR_FRect place = {26, 26, 48, 48}, negative = {w < 0 ? 74.f : 26.f, h < 0 ? 74.f : 26.f, w, h};
+      mirrored.Clear(), flipped.Clear();
+      VYR_RenderTextureRotated(mirrored.renderer, sprites[0], nullptr, &negative, angle, nullptr, VYR_FLIP_NONE);
+      VYR_RenderTextureRotated(flipped.renderer, sprites[1], nullptr, &place, angle, nullptr, VYR_FlipMode(flip));
+      VYR_FlushRenderer(mirrored.renderer), VYR_FlushRenderer(flipped.renderer);
+      EXPECT_EQ(CountDifferentPixels(mirrored.surface, flipped.surface, 0), 0) << flip << " " << angle;
+    }
+  }
+}
+
 // A part just left of a texture was drawn as its stretched edge.
 TEST(Drawing, NothingIsShownOfPartsBesideATexture) {
   Canvas canvas(8, 8);
@@ -337,6 +370,8 @@ TEST(Drawing, QuarterTurnsBlendAsUprightCopiesDo) {
 
 TEST(Drawing, LogicalSizeFillsTheOutputAsAsked) {
   Canvas canvas(800, 600);
+  VYR_FRect first;
+  EXPECT_TRUE(VYR_GetRenderLogicalPresentationRect(canvas.renderer, &first) && first.w == 800 && first.h == 600);
   struct {
     int w, h, mode;
     VYR_FRect rect;
@@ -475,6 +510,27 @@ TEST(Drawing, UpdatesOfATargetCoverWhatWasDrawn) {
     EXPECT_EQ(canvas.Pixel(0, 0), 0x010203u);
     EXPECT_EQ(canvas.Pixel(1, 0), 0xFFFFFFu);
   }
+}
+
+// Turned pictures of another colour space were once darker than upright ones.
+TEST(Drawing, TurnedPicturesKeepTheirBrightness) {
+  Canvas canvas(24, 8);
+  VYR_PropertiesID properties = VYR_CreateProperties();
+  VYR_SetNumberProperty(properties, VYR_PROP_TEXTURE_CREATE_FORMAT, VYR_PIXELFORMAT_XRGB8888);
+  VYR_SetNumberProperty(properties, VYR_PROP_TEXTURE_CREATE_COLORSPACE, VYR_COLORSPACE_SRGB_LINEAR);
+  VYR_SetNumberProperty(properties, VYR_PROP_TEXTURE_CREATE_WIDTH, 8);
+  VYR_SetNumberProperty(properties, VYR_PROP_TEXTURE_CREATE_HEIGHT, 8);
+  VYR_Texture *texture = VYR_CreateTextureWithProperties(canvas.renderer, properties);
+  VYR_DestroyProperties(properties);
+  const std::vector<uint32_t> pixels(64, 0x406080);
+  ASSERT_TRUE(VYR_UpdateTexture(texture, nullptr, pixels.data(), 32)) << VYR_GetError();
+  const VYR_FRect places[] = {{0, 0, 8, 8}, {8, 0, 8, 8}, {16, 1, 6, 6}};  // upright, turned, and made smaller first
+  VYR_RenderTexture(canvas.renderer, texture, nullptr, &places[0]);
+  for (int i : {1, 2})
+    VYR_RenderTextureRotated(canvas.renderer, texture, nullptr, &places[i], 90, nullptr, VYR_FLIP_NONE);
+  VYR_FlushRenderer(canvas.renderer);
+  EXPECT_GT(canvas.Pixel(4, 4), 0x800000u);
+  for (int x : {12, 19}) EXPECT_EQ(canvas.Pixel(x, 4), canvas.Pixel(4, 4)) << x;
 }
 
 // Fills, lines, textures and triangles of one colour are one colour, also on surfaces whose format is meant for another

@@ -396,7 +396,10 @@ TEST_F(Gpu, RenderStates) {
   VYR_DestroyGPURenderState(state);
   EXPECT_EQ(pixel(), 0xFF00u);
   VYR_RenderFillRect(renderer, nullptr);  // no longer refers to it
+  state = VYR_CreateGPURenderState(renderer, &info);
   VYR_DestroyRenderer(renderer);
+  EXPECT_FALSE(VYR_SetGPURenderStateFragmentUniforms(state, 1, "abc", 4));
+  VYR_DestroyGPURenderState(state);
   VYR_DestroySurface(surface);
 }
 }  // namespace

@@ -124,6 +124,11 @@ TEST_F(OpenGL, DrawsALargeWorld) {
   }
 }
 
+TEST_F(OpenGL, DrawsEveryFrameAlike) {
+  ASSERT_NO_FATAL_FAILURE(Open());
+  EXPECT_EQ(FindDifferentPicture(renderer_), 0);
+}
+
 // Where sides are powers of two, GL's textures go on behind their last pixels, which once darkened the edges.
 TEST_F(OpenGL, EnlargesPicturesUpToTheirEdges) {
   for (const Variant &variant : kVariants) {
@@ -181,6 +186,103 @@ TEST_F(OpenGL, ShowsEveryTexelAtHalfPixels) {
       VYR_DestroySurface(picture);
     }
   }
+}
+
+// Locking a part of a frame once led behind its memory; unlocking without a lock changed a pixel.
+TEST_F(OpenGL, LocksWhatItHas) {
+  ASSERT_NO_FATAL_FAILURE(Open());
+  void *pixels;
+  int pitch;
+  const VYR_Rect part = {0, 4, 8, 4}, nothing = {0, 0, 0, 0};
+  for (VYR_PixelFormat format : {VYR_PIXELFORMAT_IYUV, VYR_PIXELFORMAT_NV12}) {
+    VYR_Texture *film = VYR_CreateTexture(renderer_, format, VYR_TEXTUREACCESS_STREAMING, 8, 8);
+    EXPECT_FALSE(VYR_LockTexture(film, &part, &pixels, &pitch));
+    EXPECT_STREQ(VYR_GetError(), "YV12, IYUV, NV12, NV21 textures only support full surface locks");
+    ASSERT_TRUE(VYR_LockTexture(film, nullptr, &pixels, &pitch)) << VYR_GetError();
+    memset(pixels, 128, 8 * 12);
+    VYR_UnlockTexture(film);
+  }
+  // A camera's frame for a part of a texture still gets there.
+  size_t size;
+  void *frame = VYR_LoadFile("pixels/files/baseline.jpg", &size);  // 35 x 19
+  Canvas canvas(320, 200);
+  for (VYR_Renderer *renderer : {canvas.renderer, renderer_}) {
+    const VYR_Rect place = {2, 0, 35, 19};
+    const VYR_FRect shown = {2, 0, 35, 19};
+    VYR_Texture *camera = VYR_CreateTexture(renderer, VYR_PIXELFORMAT_MJPG, VYR_TEXTUREACCESS_STREAMING, 40, 20);
+    EXPECT_TRUE(VYR_UpdateTexture(camera, &place, frame, int(size))) << VYR_GetError();
+    VYR_RenderClear(renderer);
+    VYR_RenderTexture(renderer, camera, &shown, &shown);
+    VYR_FlushRenderer(renderer);
+  }
+  VYR_FreeMemory(frame);
+  VYR_Surface *picture = Read();
+  EXPECT_LT(CountDifferentPixels(picture, canvas.surface, 24), 35 * 19 / 20);
+  VYR_DestroySurface(picture);
+
+  VYR_Texture *white = VYR_CreateTexture(renderer_, VYR_PIXELFORMAT_ARGB8888, VYR_TEXTUREACCESS_STREAMING, 4, 4);
+  const std::vector<uint32_t> colors(16, UINT32_MAX);
+  ASSERT_TRUE(VYR_UpdateTexture(white, nullptr, colors.data(), 16));
+  VYR_UnlockTexture(white);
+  EXPECT_TRUE(VYR_LockTexture(white, &nothing, &pixels, &pitch));
+  VYR_UnlockTexture(white);
+  VYR_SetTextureScaleMode(white, VYR_SCALEMODE_NEAREST);
+  VYR_RenderTexture(renderer_, white, nullptr, nullptr);
+  picture = Read();
+  for (int i = 0; i < 16; ++i) EXPECT_EQ(Canvas::ColorAt(picture, i % 4 * 80 + 40, i / 4 * 50 + 25), 0xFFFFFFu) << i;
+  VYR_DestroySurface(picture);
+}
+
+// A texture that was drawn smoothly in one palette once showed its numbers in the next.
+TEST_F(OpenGL, ChangesPalettesOfSmoothTextures) {
+  ASSERT_NO_FATAL_FAILURE(Open());
+  VYR_Palette *palettes[] = {VYR_CreatePalette(16), VYR_CreatePalette(16)};
+  const std::vector<VYR_Color> red(16, {255, 0, 0, 255}), green(16, {0, 255, 0, 255});
+  VYR_SetPaletteColors(palettes[0], red.data(), 0, 16);
+  VYR_SetPaletteColors(palettes[1], green.data(), 0, 16);
+  // The last two keep both palettes in use, so that nothing but the first texture changes.
+  VYR_Texture *textures[] = {CreateRings(renderer_, palettes[0]), CreateRings(renderer_, palettes[0]),
+                             CreateRings(renderer_, palettes[1])};
+  for (VYR_Texture *texture : textures) VYR_RenderTexture(renderer_, texture, nullptr, nullptr);
+  for (int i = 0; i < 4; ++i) {
+    const VYR_FRect place = {float(80 * i), 0, 80, 200};
+    VYR_SetTexturePalette(textures[0], palettes[i % 2]);
+    VYR_RenderTexture(renderer_, textures[0], nullptr, &place);
+  }
+  VYR_Surface *picture = Read();
+  for (int i = 0; i < 4; ++i) EXPECT_EQ(Canvas::ColorAt(picture, 80 * i + 40, 100), i % 2 ? 0x00FF00u : 0xFF0000u) << i;
+  VYR_DestroySurface(picture);
+  for (VYR_Texture *texture : textures) VYR_DestroyTexture(texture);
+  for (VYR_Palette *palette : palettes) VYR_DestroyPalette(palette);
+}
+
+// Its picture could once get lost.
+TEST_F(OpenGL, DrawsTexturesOfTheApplication) {
+  ASSERT_NO_FATAL_FAILURE(Open());
+  void (*bind)(unsigned, unsigned);
+  void (*image)(unsigned, int, int, int, int, int, unsigned, unsigned, const void *);
+  bind = reinterpret_cast<decltype(bind)>(VYR_GL_GetProcAddress("glBindTexture"));
+  image = reinterpret_cast<decltype(image)>(VYR_GL_GetProcAddress("glTexImage2D"));
+  constexpr unsigned kName = 4321, kTexture2D = 0x0DE1, kRGB = 0x1907, kBytes = 0x1401;
+  const std::vector<uint8_t> white(8 * 8 * 4, 255);
+  VYR_PropertiesID properties = VYR_CreateProperties();
+  VYR_SetNumberProperty(properties, VYR_PROP_TEXTURE_CREATE_OPENGL_TEXTURE, kName);
+  VYR_SetNumberProperty(properties, VYR_PROP_TEXTURE_CREATE_FORMAT, VYR_PIXELFORMAT_ARGB8888);
+  VYR_SetNumberProperty(properties, VYR_PROP_TEXTURE_CREATE_WIDTH, 8);
+  VYR_SetNumberProperty(properties, VYR_PROP_TEXTURE_CREATE_HEIGHT, 8);
+  for (bool has_picture : {false, true}) {  // a new name gets one
+    if (has_picture) bind(kTexture2D, kName), image(kTexture2D, 0, kRGB, 8, 8, 0, kRGB, kBytes, white.data());
+    VYR_Texture *texture = VYR_CreateTextureWithProperties(renderer_, properties);
+    ASSERT_TRUE(texture) << VYR_GetError();
+    if (!has_picture) EXPECT_TRUE(VYR_UpdateTexture(texture, nullptr, white.data(), 32)) << VYR_GetError();
+    VYR_RenderClear(renderer_);
+    VYR_RenderTexture(renderer_, texture, nullptr, nullptr);
+    VYR_Surface *picture = Read();
+    EXPECT_EQ(Canvas::ColorAt(picture, 160, 100), 0xFFFFFFu) << has_picture;
+    VYR_DestroySurface(picture);
+    VYR_DestroyTexture(texture);
+  }
+  VYR_DestroyProperties(properties);
 }
 
 // The window is made anew, and its context with it.

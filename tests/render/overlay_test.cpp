@@ -153,6 +153,20 @@ TEST_F(OverlayRenderer, FollowsItsWindow) {
   EXPECT_TRUE(IsRed(TakePicture().At(60, 60) & 0xFFFFFF));
 }
 
+// A window's surface may be shown by a renderer, which the application can find, and once crashed on when it destroyed
+// it.
+TEST_F(OverlayRenderer, MayGoBehindASurface) {
+  VYR_SetHint("VYR_FRAMEBUFFER_ACCELERATION", "overlay");
+  ASSERT_TRUE(VYR_Init(VYR_INIT_VIDEO));
+  window = VYR_CreateWindow("", 64, 48, 0);
+  ASSERT_TRUE(VYR_GetWindowSurface(window)) << VYR_GetError();
+  VYR_DestroyRenderer(VYR_GetWindowRenderer(window));
+  EXPECT_FALSE(VYR_UpdateWindowSurface(window));
+  VYR_DestroyWindowSurface(window);
+  EXPECT_TRUE(VYR_GetWindowSurface(window) && VYR_UpdateWindowSurface(window)) << VYR_GetError();
+  VYR_ResetHint("VYR_FRAMEBUFFER_ACCELERATION");
+}
+
 // What the display can't do is replaced by the next best, and not asked for in each frame.
 TEST_F(OverlayRenderer, TakesSimplerFormats) {
   struct Case {
@@ -255,6 +269,48 @@ TEST_F(OverlayRenderer, ComposesInLogicalPixels) {
   EXPECT_EQ(Shown(323, 243), 0xFFFFFFu);  // 6.4 pixels each, below a bar of 80
   EXPECT_EQ(Shown(315, 243), 0u);
   EXPECT_EQ(Shown(330, 243), 0u);
+}
+
+// Small text in a frame that was also scaled once kept 352 of its 421 pixels, and nothing was to be seen beside a
+// logical picture.
+TEST_F(OverlayRenderer, DrawsEveryFrameAlike) {
+  Open();
+  EXPECT_EQ(FindDifferentPicture(renderer), 0);
+}
+
+// Squares once became slanted.
+TEST_F(OverlayRenderer, TurnsBeforeItStretches) {
+  Open();
+  Canvas canvas(320, 200);
+  for (VYR_Renderer *each : {canvas.renderer, renderer}) {
+    VYR_Texture *sprite = CreateSprite(each, VYR_PIXELFORMAT_XRGB8888);
+    VYR_SetRenderScale(each, 1, 0.5f);
+    const VYR_FRect place = {60, 100, 200, 200};
+    VYR_RenderTextureRotated(each, sprite, nullptr, &place, 30, nullptr, VYR_FLIP_NONE);
+    VYR_FlushRenderer(each);
+    VYR_DestroyTexture(sprite);
+  }
+  VYR_Surface *picture = VYR_RenderReadPixels(renderer, nullptr);
+  EXPECT_LT(CountDifferentPixels(picture, canvas.surface, 24), 320 * 200 / 100);
+  VYR_DestroySurface(picture);
+}
+
+// A film in a colour space that can't be converted turned black as soon as something was drawn on it.
+TEST_F(OverlayRenderer, DrawsOnFilmsOfAnyColorspace) {
+  Open();
+  VYR_PropertiesID properties = VYR_CreateProperties();
+  VYR_SetNumberProperty(properties, VYR_PROP_TEXTURE_CREATE_FORMAT, VYR_PIXELFORMAT_IYUV);
+  VYR_SetNumberProperty(properties, VYR_PROP_TEXTURE_CREATE_COLORSPACE, 0x21102609);  // BT.2020, limited range
+  VYR_SetNumberProperty(properties, VYR_PROP_TEXTURE_CREATE_WIDTH, 320);
+  VYR_SetNumberProperty(properties, VYR_PROP_TEXTURE_CREATE_HEIGHT, 200);
+  VYR_Texture *film = VYR_CreateTextureWithProperties(renderer, properties);
+  VYR_DestroyProperties(properties);
+  ASSERT_TRUE(film) << VYR_GetError();
+  for (bool with_subtitle : {false, true}) {
+    subtitle = with_subtitle;
+    ShowFilm(film);
+    EXPECT_TRUE(IsRed(Shown(160, 100))) << std::hex << Shown(160, 100);
+  }
 }
 
 // A part of a film, in every order of bytes and every kind of layer, is what the software makes of it.

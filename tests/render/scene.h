@@ -6,6 +6,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <iterator>
+#include <random>
 #include <vector>
 
 // A surface with a renderer.
@@ -238,6 +239,63 @@ inline void DrawVideoAndPalettes(VYR_Renderer *renderer) {
   VYR_DestroyPalette(palette);
 }
 
+// What any driver draws to the pixel: whole units that are whole pixels, in scales, viewports and logical pictures that
+// follow one another.
+inline void DrawAtRandom(VYR_Renderer *renderer, VYR_Texture *sprite, unsigned seed) {
+  std::mt19937 random(seed);
+  auto number = [&](int low, int high) { return low + int(random() % unsigned(high - low + 1)); };
+  VYR_SetRenderDrawColor(renderer, 10, 20, 30, 255);
+  VYR_RenderClear(renderer);
+  bool logical = false;
+  for (int i = number(1, 9); i; --i) {
+    const VYR_FRect place = {float(number(-5, 60)), float(number(-5, 60)), float(number(-1, 1) * 24), 24};
+    const VYR_Rect area = {number(-10, 40), number(-10, 40), number(0, 80), number(0, 80)};
+    const VYR_Rect everything = {-1000000000, -1000000000, 2000000000, 2000000000},
+                   *areas[] = {nullptr, &area, &area, &everything};
+    const float scale = float(number(1, 4)) / (logical ? 2 : 1);
+    VYR_SetRenderDrawColor(renderer, uint8_t(number(50, 255)), 90, 200, 255);
+    switch (number(0, 9)) {
+      case 0:
+      case 1:
+        logical = !logical;
+        VYR_SetRenderLogicalPresentation(
+            renderer, 80, 100,  // half the size
+            logical ? VYR_LOGICAL_PRESENTATION_LETTERBOX : VYR_LOGICAL_PRESENTATION_DISABLED);
+        VYR_SetRenderScale(renderer, 1, 1);
+        break;
+      case 2:
+        VYR_SetRenderScale(renderer, scale, scale);
+        break;
+      case 3:
+        VYR_SetRenderViewport(renderer, areas[number(0, 3)]);
+        break;
+      case 4:
+        VYR_SetRenderClipRect(renderer, areas[number(0, 3)]);
+        break;
+      case 5:
+        VYR_FlushRenderer(renderer);
+        break;
+      case 6:
+        VYR_RenderFillRect(renderer, number(0, 2) ? &place : nullptr);
+        break;
+      case 7:
+        VYR_RenderDebugText(renderer, place.x, place.y, "Text");
+        break;
+      case 8:
+        VYR_RenderTexture(renderer, sprite, nullptr, &place);
+        break;
+      default:
+        VYR_RenderTextureRotated(renderer, sprite, nullptr, &place, 90 * number(0, 3), nullptr,
+                                 VYR_FlipMode(number(0, 3)));
+    }
+  }
+  VYR_FlushRenderer(renderer);
+  VYR_SetRenderScale(renderer, 1, 1);
+  VYR_SetRenderClipRect(renderer, nullptr);
+  VYR_SetRenderViewport(renderer, nullptr);
+  VYR_SetRenderLogicalPresentation(renderer, 0, 0, VYR_LOGICAL_PRESENTATION_DISABLED);
+}
+
 // How many pixels differ between two pictures by more than tolerance.
 inline int CountDifferentPixels(VYR_Surface *picture, VYR_Surface *expected, int tolerance) {
   EXPECT_TRUE(expected && picture && picture->w == expected->w && picture->h == expected->h) << VYR_GetError();
@@ -251,6 +309,25 @@ inline int CountDifferentPixels(VYR_Surface *picture, VYR_Surface *expected, int
     }
   }
   return wrong;
+}
+
+// Draws pictures of 320 x 200 at random with renderer, too; the number of the first that differs from the software
+// driver's, or 0.
+inline int FindDifferentPicture(VYR_Renderer *renderer) {
+  Canvas canvas(320, 200);
+  VYR_Texture *sprites[] = {CreateSprite(canvas.renderer), CreateSprite(renderer)};
+  for (VYR_Texture *sprite : sprites) VYR_SetTextureScaleMode(sprite, VYR_SCALEMODE_NEAREST);
+  int found = 0;
+  for (int seed = 1; !found && seed <= 100; ++seed) {
+    DrawAtRandom(canvas.renderer, sprites[0], unsigned(seed));
+    DrawAtRandom(renderer, sprites[1], unsigned(seed));
+    VYR_Surface *picture = VYR_RenderReadPixels(renderer, nullptr);
+    if (CountDifferentPixels(picture, canvas.surface, 2)) found = seed;
+    VYR_DestroySurface(picture);
+    VYR_RenderPresent(renderer);
+  }
+  VYR_DestroyTexture(sprites[1]);
+  return found;
 }
 
 // The same for a picture of DrawScene.

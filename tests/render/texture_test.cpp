@@ -121,7 +121,9 @@ static bool Write(VYR_Texture *texture, const VYR_Rect *rect, const Picture &pic
 }
 
 TEST(Texture, ShowsEveryFormatHoweverItIsFilled) {
-  for (VYR_PixelFormat target : {VYR_PIXELFORMAT_XRGB8888, VYR_PIXELFORMAT_RGB565, VYR_PIXELFORMAT_INDEX8}) {
+  for (VYR_PixelFormat target :
+       {VYR_PIXELFORMAT_XRGB8888, VYR_PIXELFORMAT_RGB565, VYR_PIXELFORMAT_INDEX8, VYR_PIXELFORMAT_XRGB2101010}) {
+    int tolerance = target == VYR_PIXELFORMAT_RGB565 ? 8 : target == VYR_PIXELFORMAT_XRGB2101010 ? 2 : 0;
     Canvas canvas(23, 17, target);
     for (VYR_PixelFormat format : AllFormats()) {
       for (VYR_TextureAccess access :
@@ -137,9 +139,10 @@ TEST(Texture, ShowsEveryFormatHoweverItIsFilled) {
               << VYR_GetPixelFormatName(format) << " " << access << " " << way;
           if (possible) {
             Picture expected = Empty(23, 17, target);
+            VYR_SetSurfaceColorspace(expected.get(), VYR_COLORSPACE_SRGB);
             VYR_BlitSurface(Converted(picture, VYR_PIXELFORMAT_XRGB8888).get(), nullptr, expected.get(), nullptr);
             canvas.Draw(texture);
-            EXPECT_LE(Difference(canvas.Result(), expected), target == VYR_PIXELFORMAT_RGB565 ? 8 : 0)
+            EXPECT_LE(Difference(canvas.Result(), expected), tolerance)
                 << VYR_GetPixelFormatName(format) << " " << access << " " << way;
           }
           VYR_DestroyTexture(texture);
@@ -202,6 +205,21 @@ TEST(Texture, RefusesLocksThatWouldLeaveIt) {
       EXPECT_FALSE(VYR_LockTexture(texture, &rect, &pixels, &pitch)) << rect.x << "," << rect.y;
     }
     VYR_UnlockTexture(texture);
+  }
+}
+
+// Whatever lay in memory once got into the byte beside the colours.
+TEST(Texture, FillsTheByteThatMeansNothing) {
+  Canvas canvas(16, 16, VYR_PIXELFORMAT_XRGB8888);
+  Picture picture = Noise(16, 16, VYR_PIXELFORMAT_RGB24, 3);
+  VYR_FreeMemory(memset(VYR_AllocateMemory(16 * 16 * 4), 0xA5, 16 * 16 * 4));
+  VYR_Texture *texture = canvas.Make(picture, VYR_TEXTUREACCESS_STATIC);
+  VYR_UpdateTexture(texture, nullptr, picture->pixels, picture->pitch);
+  canvas.Draw(texture);
+  const Picture &result = canvas.Result();
+  for (int i = 0; i < 256; ++i) {
+    uint32_t unused = reinterpret_cast<uint32_t *>(result->pixels)[i] >> 24;
+    ASSERT_TRUE(unused == 0 || unused == 255) << i << " " << unused;
   }
 }
 
@@ -373,6 +391,29 @@ TEST(TextureFromSurface, ShowsTheSurface) {
                   target == VYR_PIXELFORMAT_RGB565 ? 17 : 2)  // two steps of colour
             << VYR_GetPixelFormatName(format) << (keyed ? " keyed to " : " to ") << VYR_GetPixelFormatName(target);
       }
+    }
+  }
+}
+
+// Of a picture's alpha, textures on such surfaces once kept one or two bits, or none.
+TEST(TextureFromSurface, KeepsItsAlpha) {
+  for (VYR_PixelFormat target :
+       {VYR_PIXELFORMAT_XRGB1555, VYR_PIXELFORMAT_RGBA5551, VYR_PIXELFORMAT_XRGB2101010, VYR_PIXELFORMAT_ABGR2101010}) {
+    for (VYR_PixelFormat format : {VYR_PIXELFORMAT_ARGB8888, VYR_PIXELFORMAT_BGRA8888, VYR_PIXELFORMAT_RGBA4444,
+                                   VYR_PIXELFORMAT_ARGB2101010, VYR_PIXELFORMAT_RGBA64}) {
+      Canvas canvas(4, 4, target);
+      VYR_SetRenderDrawColor(canvas.renderer, 0, 0, 255, 255);
+      VYR_RenderClear(canvas.renderer);
+      Picture red = Empty(4, 4, format);
+      VYR_SetSurfaceColorspace(red.get(), VYR_COLORSPACE_SRGB);
+      VYR_ClearSurface(red.get(), 1, 0, 0, 1 / 3.0f);  // exact with 2 bits
+      VYR_Texture *texture = VYR_CreateTextureFromSurface(canvas.renderer, red.get());
+      ASSERT_TRUE(texture) << VYR_GetError();
+      canvas.Draw(texture);
+      uint32_t color = PixelAt(canvas.Result(), 2);
+      EXPECT_NEAR(int(color >> 16), 85, 12)
+          << VYR_GetPixelFormatName(format) << " on " << VYR_GetPixelFormatName(target);
+      EXPECT_NEAR(int(color & 255), 170, 12) << VYR_GetPixelFormatName(format);
     }
   }
 }

@@ -87,6 +87,66 @@ TEST_F(RendererOnWindow, OutlivesItsWindow) {
   VYR_DestroyTexture(texture);  // went with the window; once it was freed twice
   VYR_DestroyRenderer(renderer);
   VYR_DestroyRenderer(renderer);
+  VYR_SetHint("VYR_INVALID_PARAM_CHECKS", "2");
+  EXPECT_FALSE(VYR_CreateRenderer(window, nullptr));
+  EXPECT_STREQ(VYR_GetError(), "Invalid window");
+}
+
+// The end of video took the renderers of all surfaces along.
+TEST_F(RendererOnWindow, OthersOutliveVideo) {
+  Canvas canvas(4, 4);
+  VYR_QuitSubSystem(VYR_INIT_VIDEO);
+  EXPECT_FALSE(VYR_RenderClear(renderer));
+  VYR_SetRenderDrawColor(canvas.renderer, 1, 2, 3, 255);
+  EXPECT_TRUE(VYR_RenderClear(canvas.renderer) && VYR_FlushRenderer(canvas.renderer)) << VYR_GetError();
+  EXPECT_EQ(canvas.Pixel(2, 2), 0x010203u);
+  VYR_DestroyRenderer(renderer);
+}
+
+// What still waited at the renderer's end was drawn into freed memory.
+TEST(RendererOnSurface, OutlivesIt) {
+  for (bool own_pixels : {false, true}) {
+    std::vector<uint32_t> pixels(16);
+    VYR_Surface *surface = own_pixels ? VYR_CreateSurfaceFrom(4, 4, VYR_PIXELFORMAT_XRGB8888, pixels.data(), 16)
+                                      : VYR_CreateSurface(4, 4, VYR_PIXELFORMAT_XRGB8888);
+    VYR_Renderer *renderer = VYR_CreateSoftwareRenderer(surface);
+    VYR_DestroySurface(surface);
+    EXPECT_TRUE(VYR_RenderClear(renderer) && VYR_FlushRenderer(renderer)) << VYR_GetError();
+    VYR_RenderClear(renderer);
+    std::vector<uint32_t>().swap(pixels);
+    VYR_DestroyRenderer(renderer);
+  }
+}
+
+// A window's surface is the window's, and its pixels go with it.
+TEST_F(RendererOnWindow, LeavesTheSurfaceToTheWindow) {
+  for (bool window_first : {false, true}) {
+    VYR_Window *other = VYR_CreateWindow("", 32, 32, 0);
+    VYR_Renderer *on_surface = VYR_CreateSoftwareRenderer(VYR_GetWindowSurface(other));
+    EXPECT_TRUE(VYR_RenderClear(on_surface) && VYR_FlushRenderer(on_surface)) << VYR_GetError();
+    if (window_first) VYR_DestroyWindow(other);
+    VYR_SetRenderDrawColor(on_surface, 255, 255, 255, 255);
+    VYR_RenderClear(on_surface);
+    VYR_RenderFillRect(on_surface, nullptr);
+    VYR_RenderDebugText(on_surface, 1, 1, "?");
+    VYR_FlushRenderer(on_surface);
+    VYR_DestroyRenderer(on_surface);
+    if (!window_first) EXPECT_TRUE(VYR_UpdateWindowSurface(other)) << VYR_GetError();
+    if (!window_first) VYR_DestroyWindow(other);
+  }
+}
+
+// The renderer and the texture were freed twice.
+TEST(RendererOnSurface, MayBeDestroyedByItsProperties) {
+  Canvas canvas(4, 4);
+  VYR_Texture *texture = VYR_CreateTexture(canvas.renderer, VYR_PIXELFORMAT_XRGB8888, VYR_TEXTUREACCESS_STATIC, 4, 4);
+  auto destroy_texture = [](void *, void *value) { VYR_DestroyTexture(static_cast<VYR_Texture *>(value)); };
+  auto destroy_renderer = [](void *, void *value) { VYR_DestroyRenderer(static_cast<VYR_Renderer *>(value)); };
+  VYR_SetPointerPropertyWithCleanup(VYR_GetTextureProperties(texture), "own", texture, destroy_texture, nullptr);
+  VYR_SetPointerPropertyWithCleanup(VYR_GetRendererProperties(canvas.renderer), "own", canvas.renderer,
+                                    destroy_renderer, nullptr);
+  VYR_DestroyTexture(texture);
+  VYR_DestroyRenderer(canvas.renderer);
 }
 
 // The software driver once showed the whole picture, and before that the shape itself.

@@ -80,6 +80,26 @@ TEST_F(Engines, DrawTheSamePicture) {
   }
 }
 
+// The textures of a text go with its window. The engine once wrote into them, and destroyed what lay there since.
+TEST_F(Engines, OutliveTheirRenderer) {
+  TTF_TextEngine *second = TTF_CreateRendererTextEngine(renderer_);
+  WithRenderer(text_, 0, 0);
+  VYR_DestroyRenderer(renderer_);
+  TTF_SetTextString(text_, "jih", 0);
+  EXPECT_FALSE(TTF_DrawRendererText(text_, 0, 0));
+  EXPECT_STREQ(VYR_GetError(), "Renderer's window has been destroyed, can't use further");
+
+  renderer_ = VYR_CreateSoftwareRenderer(painted_);
+  VYR_Texture *textures[50];
+  for (VYR_Texture *&texture : textures)
+    texture = VYR_CreateTexture(renderer_, VYR_PIXELFORMAT_ARGB8888, VYR_TEXTUREACCESS_STREAMING, 8, 8);
+  TTF_DestroyRendererTextEngine(second);
+  TTF_DestroyRendererTextEngine(renderer_engine_);
+  for (VYR_Texture *texture : textures) EXPECT_EQ(VYR_GetRendererFromTexture(texture), renderer_);
+  renderer_engine_ = TTF_CreateRendererTextEngine(renderer_);
+  EXPECT_EQ(WithRenderer(text_, 0, 0), OnSurface(text_, 0, 0));
+}
+
 // Their images have a margin, which once made texts wider, so that aligned lines ended too early.
 TEST_F(Engines, MeasureDistancesAsOtherText) {
   TTF_SetTextString(text_, "abc\n a", 0);

@@ -135,7 +135,6 @@ bool VYR_InitSubSystemRef(uint32_t flag) {
 static void StopSubsystem(const SubsystemRule &rule) {
   if (!References(rule.flag)) return;
   if (References(rule.flag) == 1 || state->quitting) {
-    if (rule.flag == VYR_INIT_VIDEO && kSubsystems.destroy_all_renderers) kSubsystems.destroy_all_renderers();
     if (auto *stop = (kSubsystems.*rule.part).stop) stop();
     if (rule.thread) (*state).*rule.thread = 0;
     if (rule.needs) VYR_QuitSubSystem(rule.needs);
@@ -176,6 +175,7 @@ void VYR_StopWork() {
 // Each module ends before those that it needs.
 void VYR_Quit() {
   VYR_StopWork();
+  Call(kSubsystems.destroy_all_renderers);  // those of windows have ended with them
   VYR_SetObjectsInvalid();
   VYR_GenerateAssertionReport();
   Call(kSubsystems.quit_pixel_formats);

@@ -207,9 +207,9 @@ VYR_Surface *VYR_RenderReadPixels(VYR_Renderer *renderer, const VYR_Rect *rect) 
   if (!CheckRenderer(renderer)) return nullptr;
   VYR_RunRenderCommandQueue(renderer);
   const RenderTexture *target = renderer->target;
-  VYR_Rect area;
+  VYR_Rect area, wanted = rect ? Bounded(*rect) : renderer->view->pixel_viewport;
   if (!GetVisibleViewport(renderer, renderer->view->pixel_viewport, &area) ||
-      (rect && !VYR_GetRectIntersection(rect, &area, &area))) {
+      !VYR_GetRectIntersection(&wanted, &area, &area)) {
     return VYR_SetError("Can't read outside the current viewport"), nullptr;
   }
   VYR_Surface *surface = renderer->ops.render_read_pixels(renderer, &area);

@@ -112,7 +112,7 @@ bool VYR_RenderTextureTiled(VYR_Renderer *renderer, VYR_Texture *texture, const 
   float tile_w = scale * source.w, tile_h = scale * source.h;
   const VYR_FPoint &pixels = renderer->view->current_scale;
   constexpr float kVisible = 1.0f / 64;  // smaller tiles would only take time
-  if (!(tile_w * pixels.x > kVisible && tile_h * pixels.y > kVisible)) return true;
+  if (!(tile_w * pixels.x > kVisible && tile_h * pixels.y > kVisible && area.w > 0 && area.h > 0)) return true;
   if (CanWrap(renderer, drawn, source)) {
     float u = area.w / tile_w, v = area.h / tile_h, right = area.x + area.w, bottom = area.y + area.h;
     VYR_FPoint uv[] = {{0, 0}, {u, 0}, {u, v}, {0, v}};
@@ -157,6 +157,7 @@ static bool RenderGrid(VYR_Renderer *renderer, VYR_Texture *texture, const VYR_F
   for (auto &[x, y] : kOrder) {
     VYR_FRect from = {from_x.start[x], from_y.start[y], from_x.length[x], from_y.length[y]};
     VYR_FRect to = {to_x.start[x], to_y.start[y], to_x.length[x], to_y.length[y]};
+    if (to.w < 0 || to.h < 0) continue;  // there is only room for the corners
     if (!draw(from, to, x != 1 && y != 1)) return false;
   }
   return true;

@@ -6,6 +6,7 @@
 #include "base/errors.h"
 #include "base/numbers.h"
 #include "base/owner.h"
+#include "core/objects.h"
 #include "gpu_state.h"
 #include "render_p.h"
 
@@ -52,7 +53,8 @@ bool VYR_SetGPURenderStateFragmentUniforms(VYR_GPURenderState *state, uint32_t s
                                            uint32_t length) {
   if (!state) return InvalidParameter("state");
   if (!data && length) return InvalidParameter("data");
-  if (!FinishCommandsOf(state->renderer, state->last_command_generation)) return false;
+  if (!CheckRenderer(state->renderer) || !FinishCommandsOf(state->renderer, state->last_command_generation))
+    return false;
   OwnedMemory<char> copy(static_cast<char *>(VYR_AllocateMemory(length)));
   if (!copy) return false;
   if (length) memcpy(copy.Get(), data, length);
@@ -79,9 +81,11 @@ bool VYR_SetRenderGPUState(VYR_Renderer *renderer, VYR_GPURenderState *state) {
 
 void VYR_DestroyGPURenderState(VYR_GPURenderState *state) {
   if (!state) return;
-  FinishCommandsOf(state->renderer, state->last_command_generation);
-  // What is drawn next must not refer to it.
-  if (state->renderer->gpu_render_state == state) state->renderer->gpu_render_state = nullptr;
+  if (VYR_ObjectValid(state->renderer, VYR_OBJECT_RENDERER)) {  // it may have ended first
+    FinishCommandsOf(state->renderer, state->last_command_generation);
+    // What is drawn next must not refer to it.
+    if (state->renderer->gpu_render_state == state) state->renderer->gpu_render_state = nullptr;
+  }
   for (int i = 0; i < state->num_uniform_buffers; ++i) VYR_FreeMemory(state->uniform_buffers[i].data);
   VYR_FreeMemory(state->uniform_buffers);
   VYR_FreeMemory(state->sampler_bindings);

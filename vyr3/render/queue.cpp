@@ -152,12 +152,33 @@ bool VYR_QueueGeometry(VYR_Renderer *renderer, RenderTexture *texture, const Geo
   return Accepted(command, renderer->ops.queue_geometry(renderer, command, texture, geometry));
 }
 
+static void Mirror(float *start, float *length, float *center, VYR_FlipMode *flip, VYR_FlipMode direction) {
+  if (!(*length < 0)) return;
+  *start += *length;
+  *center -= *length;
+  *length = -*length;
+  *flip = VYR_FlipMode(*flip ^ direction);
+}
+
+// By the driver, which gets no negative sizes.
+static bool QueueCopyEx(VYR_Renderer *renderer, RenderTexture *texture, const VYR_FRect &source, VYR_FRect destination,
+                        double angle, VYR_FPoint center, VYR_FlipMode flip, const VYR_FPoint &scale) {
+  Mirror(&destination.x, &destination.w, &center.x, &flip, VYR_FLIP_HORIZONTAL);
+  Mirror(&destination.y, &destination.h, &center.y, &flip, VYR_FLIP_VERTICAL);
+  VYR_RenderCommand *command = VYR_PrepareDrawCommand(renderer, VYR_RENDER_COMMAND_COPY_EX, texture);
+  return command && Accepted(command, renderer->ops.queue_copy_ex(renderer, command, texture, &source, &destination,
+                                                                  angle, &center, flip, scale.x, scale.y));
+}
+
 bool VYR_QueueCopy(VYR_Renderer *renderer, RenderTexture *texture, const VYR_FRect *source,
                    const VYR_FRect *destination) {
   const VYR_FPoint &scale = renderer->view->current_scale;
-  if (renderer->ops.queue_copy) {
-    VYR_FRect scaled = {destination->x * scale.x, destination->y * scale.y, destination->w * scale.x,
-                        destination->h * scale.y};
+  VYR_FRect scaled = {destination->x * scale.x, destination->y * scale.y, destination->w * scale.x,
+                      destination->h * scale.y};
+  bool mirrored = scaled.w < 0 || scaled.h < 0;
+  if (mirrored && renderer->ops.queue_copy_ex)
+    return QueueCopyEx(renderer, texture, *source, scaled, 0, {}, VYR_FLIP_NONE, {1, 1});
+  if (!mirrored && renderer->ops.queue_copy) {
     VYR_RenderCommand *command = VYR_PrepareDrawCommand(renderer, VYR_RENDER_COMMAND_COPY, texture);
     return command && Accepted(command, renderer->ops.queue_copy(renderer, command, texture, source, &scaled));
   }
@@ -185,10 +206,7 @@ bool QueueQuad(VYR_Renderer *renderer, RenderTexture *texture, const VYR_FPoint 
 bool QueueRotated(VYR_Renderer *renderer, RenderTexture *texture, const VYR_FRect &source, const VYR_FRect &destination,
                   double angle, const VYR_FPoint &center, VYR_FlipMode flip) {
   if (renderer->ops.queue_copy_ex) {
-    const VYR_FPoint &scale = renderer->view->current_scale;
-    VYR_RenderCommand *command = VYR_PrepareDrawCommand(renderer, VYR_RENDER_COMMAND_COPY_EX, texture);
-    return command && Accepted(command, renderer->ops.queue_copy_ex(renderer, command, texture, &source, &destination,
-                                                                    angle, &center, flip, scale.x, scale.y));
+    return QueueCopyEx(renderer, texture, source, destination, angle, center, flip, renderer->view->current_scale);
   }
   float left = destination.x, top = destination.y, right = left + destination.w, bottom = top + destination.h;
   float center_x = left + center.x, center_y = top + center.y;

@@ -48,11 +48,11 @@ struct VYR_RenderCommand {
   union {
     struct {
       size_t first;
-      VYR_Rect rect;  // pixels of the output
+      VYR_Rect rect;  // pixels of the output; not far beyond it
     } viewport;
     struct {
       bool enabled;
-      VYR_Rect rect;  // pixels of the output
+      VYR_Rect rect;  // the same, from the viewport's corner
     } cliprect;
     struct {
       size_t first;
@@ -336,8 +336,12 @@ VYR_FRect WholeViewport(const VYR_Renderer *renderer);
 
 // What lies far outside any output comes near enough to calculate with.
 inline int Bounded(int value) { return std::clamp(value, -(1 << 27), 1 << 27); }
-inline VYR_Rect Bounded(const VYR_Rect &rect) {
-  return {Bounded(rect.x), Bounded(rect.y), Bounded(rect.w), Bounded(rect.h)};
+inline VYR_Rect Bounded(const VYR_Rect &rect) {  // by its edges: what covers everything still does
+  auto length = [](int64_t start, int length) {
+    constexpr int64_t kFar = 1 << 27;
+    return int(std::clamp(start + length, -kFar, kFar) - Bounded(int(start)));
+  };
+  return {Bounded(rect.x), Bounded(rect.y), length(rect.x, rect.w), length(rect.y, rect.h)};
 }
 
 // What of a viewport lies inside the output, in pixels of the output. False when nothing does.

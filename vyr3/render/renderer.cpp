@@ -139,9 +139,7 @@ static void PrepareViews(VYR_Renderer *renderer) {
   view.viewport.w = view.viewport.h = -1;
   view.scale = view.logical_scale = view.current_scale = renderer->dpi_scale = {1, 1};
   renderer->view = &view;
-  VYR_UpdatePixelViewport(&view);
-  VYR_UpdatePixelClipRect(&view);
-  VYR_UpdateMainViewDimensions(renderer);
+  VYR_UpdateLogicalPresentation(renderer, &view);
 }
 
 static int ChooseLineMethod(const VYR_Renderer *renderer) {
@@ -182,9 +180,7 @@ static void FreePalette(void *, const void *, const void *value) { VYR_FreeMemor
 static bool CreateForSurface(VYR_Renderer *renderer, VYR_Surface *surface, VYR_PropertiesID properties) {
   renderer->driver = &SW_RenderDriver;
   renderer->name = SW_RenderDriver.name;
-  if (!SW_CreateRendererForSurface(renderer, surface, properties)) return false;
-  renderer->main_view.pixel_w = surface->w, renderer->main_view.pixel_h = surface->h;
-  return true;
+  return SW_CreateRendererForSurface(renderer, surface, properties);
 }
 
 static bool FillRenderer(VYR_Renderer *renderer, VYR_Window *window, VYR_Surface *surface, const char *names,
@@ -202,7 +198,6 @@ static bool FillRenderer(VYR_Renderer *renderer, VYR_Window *window, VYR_Surface
   renderer->scale_mode = VYR_SCALEMODE_LINEAR;
   renderer->SDR_white_point = renderer->HDR_headroom = renderer->desired_color_scale = renderer->color_scale = 1;
   if (!Publish(renderer, surface) || (window && !JoinWindow(renderer))) return false;
-  VYR_SetRenderViewport(renderer, nullptr);
   VYR_SetRenderVSync(renderer, int(VYR_GetNumberProperty(properties, VYR_PROP_RENDERER_CREATE_PRESENT_VSYNC, 0)));
   renderer->simulate_vsync_interval_ns = FrameInterval(window);
   return true;
@@ -216,6 +211,7 @@ VYR_Renderer *VYR_CreateRendererWithProperties(VYR_PropertiesID properties) {
   const char *names = VYR_GetStringProperty(properties, VYR_PROP_RENDERER_CREATE_NAME, nullptr);
   if (window && surface) return VYR_SetError("A renderer can't target both a window and surface"), nullptr;
   if (!window && !surface && (!names || strcmp(names, "gpu"))) return InvalidParameter("window"), nullptr;
+  if (window && !CheckWindow(window)) return nullptr;
   if (window && VYR_WindowHasSurface(window)) return VYR_SetError("Surface already associated with window"), nullptr;
   if (window && VYR_GetWindowRenderer(window)) return VYR_SetError("Renderer already associated with window"), nullptr;
 
@@ -384,8 +380,8 @@ void VYR_DestroyRendererWithoutFreeing(VYR_Renderer *renderer) {
 // asks.
 void VYR_DestroyRenderer(VYR_Renderer *renderer) {
   if (!VYR_ObjectValid(renderer, VYR_OBJECT_RENDERER)) return void(InvalidParameter("renderer"));
+  VYR_SetObjectValid(renderer, VYR_OBJECT_RENDERER, false);  // first: a clean-up of its properties may destroy it, too
   if (!renderer->destroyed) VYR_DestroyRendererWithoutFreeing(renderer);
-  VYR_SetObjectValid(renderer, VYR_OBJECT_RENDERER, false);
   VYR_FreeMemory(renderer);
 }
 

@@ -31,17 +31,29 @@ static VYR_PixelFormat FavouriteFormat(const VYR_Renderer *renderer) {
   return FindFormat(renderer, [](VYR_PixelFormat listed) { return !IsIndexed(listed); });
 }
 
+// Formats with as many bits a pixel may have one or two for alpha, of which little is left then.
+static int AlphaBits(VYR_PixelFormat format) {
+  if (!HasAlpha(format)) return 0;
+  const VYR_PixelFormatDetails *details = VYR_GetPixelFormatDetails(format);
+  return details && details->Abits ? std::min<int>(details->Abits, 8) : 8;
+}
+
 VYR_PixelFormat ClosestTextureFormat(const VYR_Renderer *renderer, VYR_PixelFormat format, int bytes, bool alpha,
                                      bool indexed) {
+  int alpha_bits = !alpha ? 0 : HasAlpha(format) ? AlphaBits(format) : IsIndexed(format) ? 8 : 1;
+  auto find = [=](auto fits) {
+    return FindFormat(renderer,
+                      [=](VYR_PixelFormat listed) { return fits(listed) && AlphaBits(listed) >= alpha_bits; });
+  };
   VYR_PixelFormat found = VYR_PIXELFORMAT_UNKNOWN;
-  if (IsTenBit(format)) found = FindFormat(renderer, IsTenBit);
-  if (!found && (IsTenBit(format) || IsFloat(format))) found = FindFormat(renderer, IsFloat);
+  if (IsTenBit(format)) found = find(IsTenBit);
+  if (!found && (IsTenBit(format) || IsFloat(format))) found = find(IsFloat);
   if (!found) {
-    found = FindFormat(renderer, [=](VYR_PixelFormat listed) {
+    found = find([=](VYR_PixelFormat listed) {
       return IsPacked(listed) && BytesOf(listed) == bytes && HasAlpha(listed) == alpha && IsIndexed(listed) == indexed;
     });
   }
-  if (!found && alpha) found = FindFormat(renderer, HasAlpha);
+  if (!found && alpha) found = find(HasAlpha);
   return found ? found : FavouriteFormat(renderer);
 }
 
@@ -97,7 +109,8 @@ static VYR_Colorspace ColorspaceOfCompanion(const RenderTexture *texture, VYR_Pi
   if (texture->format == VYR_PIXELFORMAT_MJPG && format == VYR_PIXELFORMAT_NV12) return VYR_COLORSPACE_JPEG;
   VYR_Colorspace usual = VYR_GetDefaultColorspaceForFormat(format), own = texture->colorspace;
   bool fits = ColorspaceType(usual) == ColorspaceType(own) && ColorspaceTransfer(usual) == ColorspaceTransfer(own);
-  return fits ? own : usual;
+  if (fits) return own;
+  return IsTenBit(format) ? VYR_COLORSPACE_SRGB : usual;  // their usual one is for pictures that are made for it
 }
 
 static bool CreateCompanion(RenderTexture *texture) {
@@ -129,6 +142,7 @@ static void PrepareView(RenderTexture *texture) {
   VYR_RenderView &view = texture->view;
   view.pixel_w = texture->w;
   view.pixel_h = texture->h;
+  view.logical_dst_rect = {0, 0, float(texture->w), float(texture->h)};
   view.viewport.w = view.viewport.h = view.clip_rect.w = view.clip_rect.h = -1;
   view.scale = view.logical_scale = view.current_scale = {1, 1};
   VYR_UpdatePixelViewport(&view);
@@ -324,12 +338,12 @@ void VYR_DestroyTexture(VYR_Texture *texture) {
 void VYR_DestroyTextureInternal(RenderTexture *texture, bool is_destroying) {
   VYR_Renderer *renderer = texture->renderer;
   if (texture->public_palette) VYR_SetTexturePalette(texture, nullptr);
+  VYR_SetObjectValid(texture, VYR_OBJECT_TEXTURE, false);  // a clean-up of its properties may destroy it, too
   VYR_DestroyProperties(texture->props);
   if (!is_destroying) {
     if (texture == renderer->target) VYR_SetRenderTarget(renderer, nullptr);
     FinishCommandsOf(renderer, texture->last_command_generation);
   }
-  VYR_SetObjectValid(texture, VYR_OBJECT_TEXTURE, false);
   Unlink(texture);
   if (texture->native) VYR_DestroyTextureInternal(texture->native, is_destroying);
   VYR_SW_DestroyYUVTexture(texture->yuv);

@@ -54,7 +54,7 @@ static bool ConvertPixels(RenderTexture *texture, VYR_Surface *surface) {
   constexpr int kRows = 32;
   SurfaceRecord *source = Inside(surface);
   int pitch = surface->w * BytesOf(texture->format);
-  OwnedMemory<uint8_t> strip(static_cast<uint8_t *>(VYR_AllocateMemory(size_t(pitch) * kRows)));
+  OwnedMemory<uint8_t> strip(static_cast<uint8_t *>(VYR_AllocateZeroedMemory(size_t(pitch), kRows)));
   if (!strip) return false;
   for (int y = 0; y < surface->h; y += kRows) {
     VYR_Rect rows = {0, y, surface->w, std::min(kRows, surface->h - y)};

@@ -23,6 +23,11 @@ static bool Clip(const RenderTexture *texture, const VYR_Rect &rect, VYR_Rect *a
   return clip(rect.y, rect.h, texture->h, &area->y, &area->h) && columns;
 }
 
+// The planes of video follow one another, so that a part of them has no place of its own.
+static bool CanLock(const RenderTexture *texture, const VYR_Rect &area) {
+  return !HasPlanes(texture->format) || (area.w == texture->w && area.h == texture->h);
+}
+
 // Where the pixel (x, y) lies. Two of packed video share four bytes; a compressed frame can only be taken whole.
 static ptrdiff_t OffsetOf(VYR_PixelFormat format, int x, int y, int pitch) {
   if (format == VYR_PIXELFORMAT_MJPG) return 0;
@@ -33,11 +38,11 @@ static ptrdiff_t OffsetOf(VYR_PixelFormat format, int x, int y, int pitch) {
 // ---- To the companion
 
 // fill(pixels, pitch) writes the area: straight into the companion if it can be locked, else into a block that the
-// companion is updated from.
+// companion is updated from. Bytes that mean nothing may stay as they were.
 template <class Fill>
 static bool FillCompanion(RenderTexture *texture, const VYR_Rect &area, Fill fill) {
   RenderTexture *native = texture->native;
-  if (native->access == VYR_TEXTUREACCESS_STREAMING) {
+  if (native->access == VYR_TEXTUREACCESS_STREAMING && CanLock(native, area)) {
     void *pixels;
     int pitch;
     if (!VYR_LockTexture(native, &area, &pixels, &pitch)) return false;
@@ -47,7 +52,7 @@ static bool FillCompanion(RenderTexture *texture, const VYR_Rect &area, Fill fil
   }
   size_t size, pitch;
   if (!VYR_CalculateSurfaceSize(native->format, area.w, area.h, &size, &pitch, false)) return false;
-  OwnedMemory<uint8_t> block(static_cast<uint8_t *>(VYR_AllocateMemory(size)));
+  OwnedMemory<uint8_t> block(static_cast<uint8_t *>(VYR_AllocateZeroedMemory(1, size)));
   return block && fill(block.Get(), int(pitch)) && VYR_UpdateTexture(native, &area, block.Get(), int(pitch));
 }
 
@@ -174,7 +179,10 @@ bool VYR_LockTexture(VYR_Texture *handle, const VYR_Rect *rect, void **pixels, i
       area.h > texture->h - area.y) {
     return InvalidParameter("rect");
   }
-  if (texture->yuv) return VYR_SW_LockYUVTexture(texture->yuv, area, pixels, pitch);
+  if (!CanLock(texture, area)) {
+    return VYR_SetError("YV12, IYUV, NV12, NV21 textures only support full surface locks");
+  }
+  if (texture->yuv) return VYR_SW_LockYUVTexture(texture->yuv, pixels, pitch);
   VYR_Renderer *renderer = texture->renderer;
   if (!texture->native) {
     return FinishCommandsOf(renderer, texture->last_command_generation) &&

@@ -5,24 +5,35 @@
 #include "base/numbers.h"
 #include "render_p.h"
 
-static int Floor(float value) { return SaturateToInt<int>(std::floor(value)); }
 static int Ceil(float value) { return SaturateToInt<int>(std::ceil(value)); }
 // An application may set a scale of zero: everything is then nowhere.
 static float Divide(float value, float by) { return by != 0 ? value / by : 0; }
 
+// Whole pixels. Rectangles that go far beyond any output, to mean everything, keep covering it: each edge is bounded by
+// itself, where floats still tell pixels apart.
+static void BoundEdges(float start, float length, int *first, int *count) {
+  auto bounded = [](double edge) { return std::clamp(SaturateToInt<int>(edge), -(1 << 22), 1 << 22); };
+  double edge = std::floor(start);
+  *first = bounded(edge);
+  *count = bounded(edge + std::ceil(length)) - *first;
+}
+
 void VYR_UpdatePixelViewport(VYR_RenderView *view) {
   const VYR_Rect &viewport = view->viewport;
   const VYR_FPoint &scale = view->current_scale, &offset = view->logical_offset;
-  view->pixel_viewport = {Floor(float(viewport.x) * scale.x + offset.x), Floor(float(viewport.y) * scale.y + offset.y),
-                          viewport.w >= 0 ? Ceil(float(viewport.w) * scale.x) : view->pixel_w,
-                          viewport.h >= 0 ? Ceil(float(viewport.h) * scale.y) : view->pixel_h};
+  VYR_Rect *pixels = &view->pixel_viewport;
+  BoundEdges(float(viewport.x) * scale.x + offset.x,
+             viewport.w >= 0 ? float(viewport.w) * scale.x : float(view->pixel_w), &pixels->x, &pixels->w);
+  BoundEdges(float(viewport.y) * scale.y + offset.y,
+             viewport.h >= 0 ? float(viewport.h) * scale.y : float(view->pixel_h), &pixels->y, &pixels->h);
 }
 
 void VYR_UpdatePixelClipRect(VYR_RenderView *view) {
   const VYR_Rect &clip = view->clip_rect;
   const VYR_FPoint &scale = view->current_scale;
-  view->pixel_clip_rect = {Floor(float(clip.x) * scale.x), Floor(float(clip.y) * scale.y),
-                           Ceil(float(clip.w) * scale.x), Ceil(float(clip.h) * scale.y)};
+  VYR_Rect *pixels = &view->pixel_clip_rect;
+  BoundEdges(float(clip.x) * scale.x, float(clip.w) * scale.x, &pixels->x, &pixels->w);
+  BoundEdges(float(clip.y) * scale.y, float(clip.h) * scale.y, &pixels->y, &pixels->h);
 }
 
 void VYR_UpdateMainViewDimensions(VYR_Renderer *renderer) {
@@ -105,13 +116,13 @@ VYR_FRect WholeViewport(const VYR_Renderer *renderer) {
 }
 
 bool GetVisibleViewport(VYR_Renderer *renderer, const VYR_Rect &viewport, VYR_Rect *area) {
-  VYR_Rect output = {}, bounded = Bounded(viewport);
+  VYR_Rect output = {};
   const RenderTexture *target = renderer->target;
   if (target)
     output.w = target->w, output.h = target->h;
   else
     VYR_GetRenderOutputSize(renderer, &output.w, &output.h);
-  return VYR_GetRectIntersection(&bounded, &output, area);
+  return VYR_GetRectIntersection(&viewport, &output, area);
 }
 
 bool RenderOperations::GetWindowOutputSize(VYR_Renderer *renderer, int *w, int *h) {

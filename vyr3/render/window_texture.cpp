@@ -9,6 +9,7 @@
 
 #include "base/numbers.h"
 #include "base/owner.h"
+#include "core/objects.h"
 #include "pixels/format_p.h"
 #include "pixels/surface_p.h"
 #include "render_p.h"
@@ -17,7 +18,7 @@
 constexpr char kProperty[] = "VYR.internal.window.texturedata";
 
 struct VYR_WindowTextureData {
-  VYR_Renderer *renderer;
+  VYR_Renderer *renderer;  // null: the application has destroyed it
   VYR_Texture *texture;
   uint8_t *pixels;
   int pitch;
@@ -46,11 +47,22 @@ static VYR_Renderer *CreateHardwareRenderer(VYR_Window *window) {
   return renderer;
 }
 
+// When the window ends first, the renderer's record is still ours to free.
+static void RendererEnded(void *, void *value) {
+  auto *data = static_cast<VYR_WindowTextureData *>(value);
+  data->texture = nullptr;
+  if (!VYR_ObjectValid(data->renderer, VYR_OBJECT_RENDERER)) data->renderer = nullptr;
+}
+
 static VYR_WindowTextureData *CreateData(VYR_Window *window) {
-  Owner<VYR_Renderer, VYR_DestroyRenderer> renderer(CreateHardwareRenderer(window));
-  if (!renderer) return nullptr;
   OwnedMemory<VYR_WindowTextureData> data(AllocateRecord<VYR_WindowTextureData>());
-  if (!data || !VYR_SetPointerProperty(VYR_GetWindowProperties(window), kProperty, data.Get())) return nullptr;
+  Owner<VYR_Renderer, VYR_DestroyRenderer> renderer(data ? CreateHardwareRenderer(window) : nullptr);
+  if (!renderer ||
+      !VYR_SetPointerPropertyWithCleanup(VYR_GetRendererProperties(renderer.Get()), kProperty, data.Get(),
+                                         RendererEnded, nullptr) ||
+      !VYR_SetPointerProperty(VYR_GetWindowProperties(window), kProperty, data.Get())) {
+    return nullptr;
+  }
   data->renderer = renderer.Take();
   return data.Take();
 }
@@ -81,9 +93,19 @@ static bool CreatePixels(VYR_WindowTextureData *data, VYR_PixelFormat format, in
   return data->pixels;
 }
 
+static void VYR_DestroyWindowTexture(VYR_VideoDevice *, VYR_Window *window) {
+  VYR_WindowTextureData *data = DataOf(window);
+  if (!data) return;
+  VYR_ClearProperty(window->props, kProperty);
+  VYR_DestroyRenderer(data->renderer);  // and its texture
+  VYR_FreeMemory(data->pixels);
+  VYR_FreeMemory(data);
+}
+
 static bool VYR_CreateWindowTexture(VYR_VideoDevice *, VYR_Window *window, VYR_PixelFormat *format, void **pixels,
                                     int *pitch) {
   VYR_WindowTextureData *data = DataOf(window);
+  if (data && !data->renderer) VYR_DestroyWindowTexture(nullptr, window), data = nullptr;
   if (!data && !(data = CreateData(window))) return false;
   int w, h;
   if (!VYR_GetWindowSizeInPixels(window, &w, &h)) return false;
@@ -121,15 +143,6 @@ static bool VYR_UpdateWindowTexture(VYR_VideoDevice *, VYR_Window *window, const
   const uint8_t *first = data->pixels + size_t(rows.y) * size_t(data->pitch);
   return VYR_UpdateTexture(data->texture, &rows, first, data->pitch) &&
          VYR_RenderTexture(data->renderer, data->texture, nullptr, nullptr) && VYR_RenderPresent(data->renderer);
-}
-
-static void VYR_DestroyWindowTexture(VYR_VideoDevice *, VYR_Window *window) {
-  VYR_WindowTextureData *data = DataOf(window);
-  if (!data) return;
-  VYR_ClearProperty(window->props, kProperty);
-  VYR_DestroyRenderer(data->renderer);  // and its texture
-  VYR_FreeMemory(data->pixels);
-  VYR_FreeMemory(data);
 }
 
 static const char *NameOfOtherRenderer(VYR_Window *window) {

@@ -89,11 +89,8 @@ bool VYR_SW_UpdateYUVTexture(VYR_SW_YUVTexture *texture, const VYR_Rect &rect, c
   return true;
 }
 
-bool VYR_SW_LockYUVTexture(VYR_SW_YUVTexture *texture, const VYR_Rect &rect, void **pixels, int *pitch) {
+bool VYR_SW_LockYUVTexture(VYR_SW_YUVTexture *texture, void **pixels, int *pitch) {
   if (!HasPlanes(texture->format)) return IsUnsupported();
-  if (rect.x || rect.y || rect.w != texture->w || rect.h != texture->h) {
-    return VYR_SetError("YV12, IYUV, NV12, NV21 textures only support full surface locks");
-  }
   *pixels = texture->planes[0];
   *pitch = texture->pitches[0];
   return true;

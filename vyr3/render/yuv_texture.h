@@ -29,7 +29,7 @@ void VYR_SW_UpdateNVTexturePlanar(VYR_SW_YUVTexture *texture, const VYR_Rect &re
                                   const uint8_t *uv, int uv_pitch);
 
 // The frame's memory, to write to. Only frames with planes have it, and only as a whole.
-bool VYR_SW_LockYUVTexture(VYR_SW_YUVTexture *texture, const VYR_Rect &rect, void **pixels, int *pitch);
+bool VYR_SW_LockYUVTexture(VYR_SW_YUVTexture *texture, void **pixels, int *pitch);
 
 // Writes a part of the frame as w x h pixels of an RGB format.
 bool VYR_SW_CopyYUVToRGB(const VYR_SW_YUVTexture *texture, const VYR_Rect &rect, VYR_PixelFormat format, int w, int h,

@@ -9,8 +9,13 @@ bool VYR_WindowHasSurface(VYR_Window *window) { return CheckWindow(window) && wi
 
 static void DropSurface(VYR_Window *window) {
   if (!window->surface) return;
-  Inside(window->surface)->internal_flags &= ~kSurfaceOfSystem;
-  VYR_DestroySurface(window->surface);
+  SurfaceRecord *surface = Inside(window->surface);
+  surface->internal_flags &= ~kSurfaceOfSystem;
+  if (surface->refcount > 1) {  // a renderer holds it, but its pixels go now
+    surface->w = surface->h = 0;
+    surface->clip_rect = {};
+  }
+  VYR_DestroySurface(surface);
   window->surface = nullptr;
   window->surface_valid = false;
 }

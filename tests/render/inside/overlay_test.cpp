@@ -129,7 +129,8 @@ TEST(TurnedCopies, CoverTheTurnedRectangle) {
                        VYR_FlipMode(round & 3),
                        VYR_ScaleMode(round >> 2 & 1),
                        round & 8 ? VYR_BLEND_ALPHA : VYR_BLEND_NONE,
-                       {255, uint8_t(round & 16 ? 255 : 254), 255, 255}};
+                       {255, uint8_t(round & 16 ? 255 : 254), 255, 255},
+                       round & 32 ? number(0.3, 3) : 1};
     VYR_SetSurfaceClipRect(to, nullptr);
     VYR_FillSurfaceRect(to, nullptr, 0);
     VYR_SetSurfaceClipRect(to, &clip);
@@ -138,7 +139,8 @@ TEST(TurnedCopies, CoverTheTurnedRectangle) {
     for (int y = 0; y < 50; ++y)
       for (int x = 0; x < 60; ++x) {
         double dx = x + 0.5 - copy.x - copy.center.x, dy = y + 0.5 - copy.y - copy.center.y;
-        double u = copy.center.x + dx * cosine + dy * sine, v = copy.center.y - dx * sine + dy * cosine;
+        double u = copy.center.x + dx * cosine + dy * sine * copy.stretch;
+        double v = copy.center.y - dx * sine / copy.stretch + dy * cosine;
         double inside = std::min({u, copy.w - u, v, copy.h - v}), edge = 0.02 + size / 1000;
         bool clipped = x < clip.x || y < clip.y || x >= clip.x + clip.w || y >= clip.y + clip.h;
         bool drawn = ColorAt(to, x, y).r;

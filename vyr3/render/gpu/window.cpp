@@ -2,9 +2,11 @@
 #include <algorithm>
 
 #include "command_buffer.h"
+#include "core/objects.h"
 
+static bool CheckWindow(const VYR_Window *window) { return CheckObject(window, VYR_OBJECT_WINDOW, "window"); }
 static bool Check(const VYR_GPUDevice *device, const VYR_Window *window) {
-  return HasDevice(device) && (window || InvalidParameter("window"));
+  return HasDevice(device) && CheckWindow(window);
 }
 static bool CheckComposition(const VYR_GPUDevice *device, uint32_t composition,
                              const char *function = __builtin_FUNCTION()) {
@@ -57,7 +59,7 @@ static bool Acquire(VYR_GPUCommandBuffer *buffer, VYR_Window *window, VYR_GPUTex
                     decltype(GPUOperations::acquire_swapchain_texture) GPUOperations::*acquire,
                     const char *function = __builtin_FUNCTION()) {
   if (!buffer) return InvalidParameter("command_buffer");
-  if (!window) return InvalidParameter("window");
+  if (!CheckWindow(window)) return false;
   if (!texture) return InvalidParameter("swapchain_texture");
   if (!IsOpen(buffer, function)) return false;
   if (InDebugMode(buffer) && buffer->InPass())

@@ -351,12 +351,12 @@ static void Clear(GL_RenderData *data, const VYR_FColor &color) {
 static void ChangeState(GL_RenderData *data, const VYR_RenderCommand *command) {
   GL_DrawState &state = data->state;
   if (command->command == VYR_RENDER_COMMAND_SET_VIEWPORT) {
-    const VYR_Rect view = Bounded(command->data.viewport.rect);
+    const VYR_Rect &view = command->data.viewport.rect;
     if (Differs(view, state.viewport)) state.viewport_dirty = state.cliprect_dirty = true;
     state.viewport = view;
   }
   if (command->command == VYR_RENDER_COMMAND_SET_CLIP_RECT) {
-    const VYR_Rect clip = Bounded(command->data.cliprect.rect);
+    const VYR_Rect &clip = command->data.cliprect.rect;
     if (command->data.cliprect.enabled != state.cliprect_enabled) state.cliprect_enabled_dirty = true;
     if (Differs(clip, state.cliprect)) state.cliprect_dirty = true;
     state.cliprect_enabled = command->data.cliprect.enabled;

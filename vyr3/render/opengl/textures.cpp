@@ -74,6 +74,12 @@ void GL_SetWrapping(GL_RenderData *data, VYR_TextureAddressMode u, VYR_TextureAd
 
 // -- Creation --
 
+// Whether the application has given its texture a picture; a name that was never bound has none.
+static bool HasPicture(const GL_Plane &plane) {
+  unsigned char (*is_texture)(unsigned name);
+  return plane.external && FindGLFunction("glIsTexture", is_texture) && is_texture(plane.name);
+}
+
 // One of GL's textures behind a texture: the application's, if the property names one, or a new one. It stays bound.
 static bool MakePlane(VYR_Renderer *renderer, RenderTexture *texture, GL_Plane *plane, VYR_PropertiesID properties,
                       const char *wanted, const char *published, const GL_PixelKind &kind) {
@@ -87,8 +93,9 @@ static bool MakePlane(VYR_Renderer *renderer, RenderTexture *texture, GL_Plane *
   if (!plane->external) data->glGenTextures(1, &plane->name);
   if (!GL_CHECK("glGenTextures()", renderer, "GL_CreateTexture")) return false;
   VYR_SetNumberProperty(VYR_GetTextureProperties(texture), published, plane->name);
+  const bool has_picture = HasPicture(*plane);
   data->glBindTexture(data->textype, plane->name);
-  data->glTexImage2D(data->textype, 0, kind.internal, w, h, 0, kind.format, kind.type, nullptr);
+  if (!has_picture) data->glTexImage2D(data->textype, 0, kind.internal, w, h, 0, kind.format, kind.type, nullptr);
   if (!GL_CHECK("glTexImage2D()", renderer, "GL_CreateTexture")) return false;
   GL_SetWrapping(data, VYR_TEXTURE_ADDRESS_CLAMP, VYR_TEXTURE_ADDRESS_CLAMP);
   return GL_SetFilter(renderer, texture->format, texture->scaleMode);
@@ -163,20 +170,20 @@ static GLShader ChooseShader(VYR_PixelFormat format) {
 static bool MakePlanes(VYR_Renderer *renderer, RenderTexture *texture, GL_TextureData *made, const GL_PixelKind &kind,
                        VYR_PropertiesID properties) {
   made->plane_count = 1;
-  if (!MakePlane(renderer, texture, &made->planes[0], properties, "VYR.texture.create.opengl.texture",
-                 "VYR.texture.opengl.texture", kind))
+  if (!MakePlane(renderer, texture, &made->planes[0], properties, VYR_PROP_TEXTURE_CREATE_OPENGL_TEXTURE,
+                 VYR_PROP_TEXTURE_OPENGL_TEXTURE, kind))
     return false;
   if (IsNV(texture->format)) {
     made->plane_count = 2;
-    return MakePlane(renderer, texture, &made->planes[1], properties, "VYR.texture.create.opengl.texture_uv",
-                     "VYR.texture.opengl.texture_uv", kBytePairs);
+    return MakePlane(renderer, texture, &made->planes[1], properties, VYR_PROP_TEXTURE_CREATE_OPENGL_TEXTURE_UV,
+                     VYR_PROP_TEXTURE_OPENGL_TEXTURE_UV, kBytePairs);
   }
   if (!IsPlanar(texture->format)) return true;
   made->plane_count = 3;
-  return MakePlane(renderer, texture, &made->planes[1], properties, "VYR.texture.create.opengl.texture_u",
-                   "VYR.texture.opengl.texture_u", kind) &&
-         MakePlane(renderer, texture, &made->planes[2], properties, "VYR.texture.create.opengl.texture_v",
-                   "VYR.texture.opengl.texture_v", kind);
+  return MakePlane(renderer, texture, &made->planes[1], properties, VYR_PROP_TEXTURE_CREATE_OPENGL_TEXTURE_U,
+                   VYR_PROP_TEXTURE_OPENGL_TEXTURE_U, kind) &&
+         MakePlane(renderer, texture, &made->planes[2], properties, VYR_PROP_TEXTURE_CREATE_OPENGL_TEXTURE_V,
+                   VYR_PROP_TEXTURE_OPENGL_TEXTURE_V, kind);
 }
 
 bool GL_CreateTexture(VYR_Renderer *renderer, RenderTexture *texture, VYR_PropertiesID properties) {
@@ -204,9 +211,9 @@ bool GL_CreateTexture(VYR_Renderer *renderer, RenderTexture *texture, VYR_Proper
   }
   ChooseSize(data, texture, made);
   VYR_PropertiesID published = VYR_GetTextureProperties(texture);
-  VYR_SetNumberProperty(published, "VYR.texture.opengl.target", data->textype);
-  VYR_SetFloatProperty(published, "VYR.texture.opengl.tex_w", made->texw);
-  VYR_SetFloatProperty(published, "VYR.texture.opengl.tex_h", made->texh);
+  VYR_SetNumberProperty(published, VYR_PROP_TEXTURE_OPENGL_TARGET, data->textype);
+  VYR_SetFloatProperty(published, VYR_PROP_TEXTURE_OPENGL_TEX_W, made->texw);
+  VYR_SetFloatProperty(published, VYR_PROP_TEXTURE_OPENGL_TEX_H, made->texh);
   data->glEnable(data->textype);
   const bool whole = MakePlanes(renderer, texture, made, kind, properties);
   data->glDisable(data->textype);
@@ -234,6 +241,7 @@ void GL_DestroyTexture(VYR_Renderer *renderer, RenderTexture *texture) {
 
 static void Upload(GL_RenderData *data, const GL_Plane &plane, const VYR_Rect &place, const void *pixels, int pitch,
                    int bytes, unsigned format, unsigned type) {
+  if (place.w < 1 || place.h < 1) return;
   data->glBindTexture(data->textype, plane.name);
   const bool whole = pitch % bytes == 0 && pitch >= 0;  // GL counts rows in pixels
   data->glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
@@ -411,7 +419,7 @@ bool GL_MOS_RefreshLinearShadow(VYR_Renderer *renderer, RenderTexture *texture, 
   Upload(data, {made->shadow_texture, false, indexes.end_x, indexes.end_y}, area, first, texture->w * 4, 4, GL_RGBA,
          GL_UNSIGNED_BYTE);
   data->glPixelStorei(GL_UNPACK_ROW_LENGTH, 0);
-  data->glBindTexture(data->textype, indexes.name);
+  data->state.texture = nullptr;  // the shadow is bound now
   made->shadow_valid = true;
   made->shadow_palette = palette->version;
   return true;

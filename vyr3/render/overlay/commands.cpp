@@ -13,8 +13,6 @@
 #include "turned.h"
 
 namespace {
-int Rounded(float place) { return Bounded(FloorToInt<int>(place + 0.5f)); }
-
 // Each becomes what the software driver draws, of the same size.
 struct QueuedCopy {
   VYR_Rect source;
@@ -35,16 +33,22 @@ struct QueuedTurn {
   VYR_FlipMode flip;
   float scale_x, scale_y;
 };
+
+template <class T>
+T *Store(VYR_Renderer *renderer, VYR_RenderCommand *command, int count) {
+  OVL_NoteView(renderer);
+  return AddVertices<T>(renderer, command, count);
+}
 }  // namespace
 
 bool OVL_QueueDrawPoints(VYR_Renderer *renderer, VYR_RenderCommand *command, const VYR_FPoint *points, int count) {
-  auto *stored = AddVertices<VYR_FPoint>(renderer, command, count);
+  auto *stored = Store<VYR_FPoint>(renderer, command, count);
   if (stored) std::copy_n(points, count, stored);
   return stored;
 }
 
 bool OVL_QueueFillRects(VYR_Renderer *renderer, VYR_RenderCommand *command, const VYR_FRect *rects, int count) {
-  auto *stored = AddVertices<VYR_FRect>(renderer, command, count);
+  auto *stored = Store<VYR_FRect>(renderer, command, count);
   for (int i = 0; stored && i < count; ++i) {
     VYR_FRect rect = rects[i];
     if (rect.w < 0) rect.x += rect.w, rect.w = -rect.w;
@@ -56,7 +60,7 @@ bool OVL_QueueFillRects(VYR_Renderer *renderer, VYR_RenderCommand *command, cons
 
 bool OVL_QueueCopy(VYR_Renderer *renderer, VYR_RenderCommand *command, RenderTexture *, const VYR_FRect *source,
                    const VYR_FRect *destination) {
-  auto *stored = AddVertices<QueuedCopy>(renderer, command, 1);
+  auto *stored = Store<QueuedCopy>(renderer, command, 1);
   if (stored) *stored = {Truncated(*source), *destination};
   return stored;
 }
@@ -64,7 +68,7 @@ bool OVL_QueueCopy(VYR_Renderer *renderer, VYR_RenderCommand *command, RenderTex
 bool OVL_QueueCopyEx(VYR_Renderer *renderer, VYR_RenderCommand *command, RenderTexture *, const VYR_FRect *source,
                      const VYR_FRect *destination, double angle, const VYR_FPoint *center, VYR_FlipMode flip,
                      float scale_x, float scale_y) {
-  auto *stored = AddVertices<QueuedTurn>(renderer, command, 1);
+  auto *stored = Store<QueuedTurn>(renderer, command, 1);
   if (stored) *stored = {Truncated(*source), *destination, angle, *center, flip, scale_x, scale_y};
   return stored;
 }
@@ -72,7 +76,7 @@ bool OVL_QueueCopyEx(VYR_Renderer *renderer, VYR_RenderCommand *command, RenderT
 bool OVL_QueueGeometry(VYR_Renderer *renderer, VYR_RenderCommand *command, RenderTexture *texture,
                        const GeometryData &geometry) {
   int count = geometry.Count();
-  auto *stored = AddVertices<QueuedVertex>(renderer, command, count);
+  auto *stored = Store<QueuedVertex>(renderer, command, count);
   for (int i = 0; stored && i < count; ++i) {
     int vertex = geometry.Vertex(i);
     const float *xy = geometry.Position(vertex), *uv = texture ? geometry.Texel(vertex) : nullptr;
@@ -87,19 +91,6 @@ bool OVL_QueueGeometry(VYR_Renderer *renderer, VYR_RenderCommand *command, Rende
 
 namespace {
 using Draw = decltype(VYR_RenderCommand::data.draw);
-
-// How a position gets onto the surface.
-struct Transform {
-  VYR_FPoint offset, scale;
-  float X(float x) const { return x * scale.x + offset.x; }
-  float Y(float y) const { return y * scale.y + offset.y; }
-};
-
-// The edges are rounded, not the size: neighbours stay neighbours.
-VYR_Rect OVL_TransformRect(const Transform &to, const VYR_FRect &rect) {
-  int x = Rounded(to.X(rect.x)), y = Rounded(to.Y(rect.y));
-  return {x, y, Rounded(to.X(rect.x + rect.w)) - x, Rounded(to.Y(rect.y + rect.h)) - y};
-}
 
 bool IsDraw(VYR_RenderCommandKind kind) { return kind >= VYR_RENDER_COMMAND_POINTS; }
 // What needs no more than to be passed on.
@@ -136,12 +127,12 @@ class Run {
   VYR_RenderCommand *Next(VYR_RenderCommand *command) {
     switch (command->command) {
       case VYR_RENDER_COMMAND_SET_VIEWPORT:
-        viewport_ = Bounded(command->data.viewport.rect);
+        viewport_ = command->data.viewport.rect;
         viewport_set_ = changed_ = true;
         break;
       case VYR_RENDER_COMMAND_SET_CLIP_RECT:
         clipping_ = command->data.cliprect.enabled;
-        clip_ = Bounded(command->data.cliprect.rect);
+        clip_ = command->data.cliprect.rect;
         changed_ = true;
         break;
       case VYR_RENDER_COMMAND_CLEAR:
@@ -177,8 +168,7 @@ class Run {
       const VYR_Rect &area = data_->composition_area;
       const VYR_FPoint &scale = data_->composition_scale;
       transform_ = {{float(viewport_.x - area.x) * scale.x, float(viewport_.y - area.y) * scale.y}, scale};
-      Transform whole = {{float(-area.x) * scale.x, float(-area.y) * scale.y}, scale};
-      seen = OVL_TransformRect(whole, {float(seen.x), float(seen.y), float(seen.w), float(seen.h)});
+      seen = OVL_TransformRect(OVL_FromWindow(data_), {float(seen.x), float(seen.y), float(seen.w), float(seen.h)});
     }
     VYR_Rect all = {0, 0, surface_->w, surface_->h};
     if (!VYR_GetRectIntersection(&seen, &all, &visible_)) visible_ = {};
@@ -276,6 +266,7 @@ class Run {
   void DrawTurned(const Draw &draw) {
     auto turn = LoadWord<QueuedTurn>(vertices_ + draw.first);
     float x = turn.scale_x * transform_.scale.x, y = turn.scale_y * transform_.scale.y;
+    if (!(x > 0 && y > 0)) return;
     const VYR_FRect &place = turn.destination;
     TurnedCopy copy = {turn.source,
                        place.x * x + transform_.offset.x,
@@ -287,7 +278,8 @@ class Run {
                        turn.flip,
                        draw.texture_scale_mode,
                        draw.blend,
-                       ToByteColor(draw.color, draw.color_scale)};
+                       ToByteColor(draw.color, draw.color_scale),
+                       std::clamp(double(x) / y, 1.0 / 4096, 4096.0)};
     Count(draw, copy.w, copy.h);
     OVL_DrawTurned(OVL_GetTextureSurface(draw.texture), surface_, copy);
   }
@@ -319,15 +311,16 @@ bool Run::CanWait(const Draw &draw) {
   if (IsFourCC(texture->format) && ((source.x | source.w) & 1)) return false;
   if (HasPlanes(texture->format) && ((source.y | source.h) & 1)) return false;
 
-  Transform in_window = {{float(viewport_.x), float(viewport_.y)}, {1, 1}};
-  VYR_Rect place = OVL_TransformRect(in_window, copy.destination), seen;
+  VYR_FRect exact = copy.destination;
+  exact.x += float(viewport_.x), exact.y += float(viewport_.y);
+  VYR_Rect place = OVL_TransformRect({{0, 0}, {1, 1}}, exact), seen;
   int w, h;
   VYR_GetWindowSizeInPixels(data_->window, &w, &h);
   VYR_Rect window = {0, 0, w, h};
   if (place.w <= 0 || place.h <= 0 || !VYR_GetRectIntersection(&viewport_, &window, &seen) ||
       !VYR_GetRectIntersection(&seen, &place, &seen) || !SameRect(seen, place))
     return false;
-  data_->pending = {texture, draw.texture_scale_mode, source, place, OVL_TransformRect(transform_, copy.destination)};
+  data_->pending = {texture, draw.texture_scale_mode, source, place, exact};
   return true;
 }
 }  // namespace

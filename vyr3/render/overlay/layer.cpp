@@ -269,8 +269,6 @@ void OVL_WindowEvent(VYR_Renderer *renderer, const VYR_WindowEvent *event) {
     case VYR_EVENT_WINDOW_RESIZED:
     case VYR_EVENT_WINDOW_PIXEL_SIZE_CHANGED:
       data->repaint = true;
-      // A frame that has begun, but not to draw, gets the new size.
-      if (!data->composition_drawn && !data->pending.texture) data->composition_sized = false;
       return;
     default:
       return;

@@ -36,7 +36,23 @@ struct FailedLayer {
 struct PendingCopy {
   RenderTexture *texture;  // null: there is none
   VYR_ScaleMode scale_mode;
-  VYR_Rect source, window_rect, composition_rect;
+  VYR_Rect source, window_rect;
+  VYR_FRect place;  // the same, not yet rounded
+};
+
+// What a frame is drawn in: units, and the part of the window that they fill.
+struct FrameView {
+  VYR_FPoint unit;  // in pixels of the window; 0: nothing was drawn yet
+  VYR_FRect area;
+  bool logical;    // a logical picture
+  bool in_pixels;  // something is drawn in other units or in parts of them, or beside that picture
+};
+
+// How positions get onto a surface.
+struct Transform {
+  VYR_FPoint offset, scale;
+  float X(float x) const { return x * scale.x + offset.x; }
+  float Y(float y) const { return y * scale.y + offset.y; }
 };
 
 // How long composed frames took to write, for the better of two ways.
@@ -103,7 +119,8 @@ struct VYR_OverlayData {
   VYR_OverlayTexture *target;  // of the texture that is drawn into; null: the window
   VYR_Rect composition_area;   // of the window
   VYR_FPoint composition_scale;
-  bool composition_sized;  // for this frame
+  FrameView view;
+  bool former_in_pixels;  // the former frame, by its end: this one is begun like that
   bool compose_filter, compose_filter_set;
   int compose_filter_count;                // frames in a row that wanted the other one
   uint64_t linear_pixels, nearest_pixels;  // drawn by copies in this frame
@@ -178,8 +195,11 @@ bool OVL_QueueGeometry(VYR_Renderer *renderer, VYR_RenderCommand *command, Rende
 bool OVL_RunCommandQueue(VYR_Renderer *renderer, VYR_RenderCommand *first, void *vertices, size_t size);
 
 // composition.cpp
+void OVL_NoteView(VYR_Renderer *renderer);                   // before each command that draws
 VYR_Surface *OVL_UpdateComposition(VYR_Renderer *renderer);  // of the right size; null without memory
-void OVL_FlushPending(VYR_OverlayData *data);                // draws what waited for the direct mode
+Transform OVL_FromWindow(const VYR_OverlayData *data);       // to the composition
+VYR_Rect OVL_TransformRect(const Transform &to, const VYR_FRect &rect);
+void OVL_FlushPending(VYR_OverlayData *data);  // draws what waited for the direct mode
 void OVL_CountScaledPixels(VYR_OverlayData *data, VYR_ScaleMode mode, float w, float h);
 
 // present.cpp

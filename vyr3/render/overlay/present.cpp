@@ -222,7 +222,9 @@ bool OVL_PresentComposed(VYR_Renderer *renderer) {
   uint64_t start = StartProfile();
   bool shown = ShowFrame(renderer);
   data->pending.texture = nullptr;
-  data->composition_sized = data->composition_drawn = data->clear_pending = false;
+  data->composition_drawn = data->clear_pending = false;
+  data->former_in_pixels = data->view.in_pixels;
+  data->view = {};
   data->linear_pixels = data->nearest_pixels = 0;
   AddProfile(&data->profile, kProfilePresent, start);
   if (start) OVL_ProfileLog(&data->profile);

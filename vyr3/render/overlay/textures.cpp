@@ -44,9 +44,15 @@ VYR_Surface *OVL_GetTextureSurface(RenderTexture *texture) {
   VYR_OverlayTexture *data = DataOf(texture);
   VYR_Surface *surface = data->surface;
   if (data->yuv && data->converted_generation != data->generation) {
-    VYR_SW_CopyYUVToRGB(data->yuv, {0, 0, texture->w, texture->h}, surface->format, surface->w, surface->h,
-                        surface->pixels, surface->pitch);
-    data->converted_generation = data->generation;
+    auto convert = [&](VYR_Colorspace colorspace) {
+      VYR_SW_YUVTexture frame = *data->yuv;
+      frame.colorspace = colorspace;
+      return VYR_SW_CopyYUVToRGB(&frame, {0, 0, texture->w, texture->h}, surface->format, surface->w, surface->h,
+                                 surface->pixels, surface->pitch);
+    };
+    // Colour spaces that can't be converted are taken for the one that layers show.
+    if (convert(texture->colorspace) || convert(VYR_COLORSPACE_BT601_LIMITED))
+      data->converted_generation = data->generation;
   }
   return surface;
 }
@@ -96,7 +102,7 @@ bool OVL_UpdateTextureNV(VYR_Renderer *renderer, RenderTexture *texture, const V
 
 bool OVL_LockTexture(VYR_Renderer *renderer, RenderTexture *texture, const VYR_Rect *rect, void **pixels, int *pitch) {
   VYR_OverlayTexture *data = BeginChange(renderer, texture);
-  if (data->yuv) return VYR_SW_LockYUVTexture(data->yuv, *rect, pixels, pitch);
+  if (data->yuv) return VYR_SW_LockYUVTexture(data->yuv, pixels, pitch);
   *pixels = PixelsAt(data->surface, *rect);
   *pitch = data->surface->pitch;
   return true;

@@ -89,12 +89,14 @@ bool Walk::Plan(const TurnedCopy &copy, const VYR_Rect &clip) {
   double cosine, sine, w = copy.w, h = copy.h, cx = copy.center.x, cy = copy.center.y;
   if (!(w > 0) || !(h > 0) || copy.source.w <= 0 || copy.source.h <= 0 || !std::isfinite(copy.angle)) return false;
   FindAngle(copy.angle, &cosine, &sine);
+  // It is turned before it is stretched.
+  double sine_x = sine * copy.stretch, sine_y = sine / copy.stretch;
   double middle_x = copy.x + copy.center.x, middle_y = copy.y + copy.center.y;
   double xs[4], ys[4];
   for (int i = 0; i < 4; ++i) {
     double x = (i & 1 ? w : 0) - cx, y = (i & 2 ? h : 0) - cy;
-    xs[i] = middle_x + x * cosine - y * sine;
-    ys[i] = middle_y + x * sine + y * cosine;
+    xs[i] = middle_x + x * cosine - y * sine_x;
+    ys[i] = middle_y + x * sine_y + y * cosine;
   }
   auto [left, right] = std::minmax_element(xs, xs + 4);
   auto [top, bottom] = std::minmax_element(ys, ys + 4);
@@ -103,8 +105,8 @@ bool Walk::Plan(const TurnedCopy &copy, const VYR_Rect &clip) {
 
   double across = copy.source.w / w, down = copy.source.h / h;
   double dx = box.x + 0.5 - middle_x, dy = box.y + 0.5 - middle_y;
-  Axis x = {(cx + dx * cosine + dy * sine) * across, cosine * across, sine * across};
-  Axis y = {(cy - dx * sine + dy * cosine) * down, -sine * down, cosine * down};
+  Axis x = {(cx + dx * cosine + dy * sine_x) * across, cosine * across, sine_x * across};
+  Axis y = {(cy - dx * sine_y + dy * cosine) * down, -sine_y * down, cosine * down};
   if (copy.flip & VYR_FLIP_HORIZONTAL) x = {copy.source.w - x.start, -x.by_x, -x.by_y};
   if (copy.flip & VYR_FLIP_VERTICAL) y = {copy.source.h - y.start, -y.by_x, -y.by_y};
 

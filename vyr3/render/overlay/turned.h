@@ -10,7 +10,8 @@ struct TurnedCopy {
   VYR_FlipMode flip;
   VYR_ScaleMode scale_mode;
   VYR_BlendMode blend;
-  VYR_Color color;  // that the picture is multiplied by
+  VYR_Color color;     // that the picture is multiplied by
+  double stretch = 1;  // the width, for a height of 1, of what was a square when it was turned
 };
 
 // Draws inside the surface's clip rectangle. Takes pixels of 16 bits, and of four channels with 8 bits.

@@ -43,12 +43,12 @@ class CommandRunner {
       case VYR_RENDER_COMMAND_SET_DRAW_COLOR:  // every command has its own
         return;
       case VYR_RENDER_COMMAND_SET_VIEWPORT:
-        viewport_ = Bounded(command.data.viewport.rect);
+        viewport_ = command.data.viewport.rect;
         clip_changed_ = true;
         return;
       case VYR_RENDER_COMMAND_SET_CLIP_RECT:
         clipping_ = command.data.cliprect.enabled;
-        clip_ = Bounded(command.data.cliprect.rect);
+        clip_ = command.data.cliprect.rect;
         clip_changed_ = true;
         return;
       case VYR_RENDER_COMMAND_CLEAR:
@@ -190,6 +190,7 @@ void CommandRunner::DrawTurned(const Draw &draw, const SurfaceRecord *picture, c
   int height = std::clamp(kPieceBytes / (4 * seen.w), 1, seen.h);
   OwnedSurface piece(VYR_CreateSurface(seen.w, height, picture->format));
   if (!piece) return;
+  VYR_SetSurfaceColorspace(piece.Get(), picture->colorspace);
   Prepare(piece.Get(), draw.blend);
   // What lies around the picture is empty, which not every mode passes over.
   bool alone = draw.blend == VYR_BLEND_NONE || draw.blend == VYR_BLEND_MODULATE || draw.blend == VYR_BLEND_MULTIPLY ||

@@ -13,7 +13,7 @@
 namespace {
 struct SoftwareData {
   VYR_Surface *target;  // of the texture that is drawn into; null: the output
-  VYR_Surface *output;  // what the renderer was made for. A window's surface may change and is asked for each time.
+  VYR_Surface *output;  // held; null: the window's, which may change and is asked for each time
 };
 }  // namespace
 
@@ -90,6 +90,9 @@ static VYR_Surface *ReadPixels(VYR_Renderer *renderer, const VYR_Rect *rect) {
 }
 
 static bool RunCommandQueue(VYR_Renderer *renderer, VYR_RenderCommand *first, void *vertices, size_t) {
+  const VYR_Surface *output = DataOf(renderer)->output;
+  // Nobody will see what is left to draw, and the application may have freed the pixels.
+  if (renderer->destroyed && output && output->refcount == 1) return true;
   VYR_Surface *surface = GetDrawSurface(renderer);
   return surface && SW_DrawCommands(surface, first, nullptr, vertices, SurfaceOf);
 }
@@ -99,7 +102,12 @@ static bool Present(VYR_Renderer *renderer) { return renderer->window && VYR_Upd
 static bool SetVSync(VYR_Renderer *renderer, int vsync) { return VYR_SetWindowSurfaceVSync(renderer->window, vsync); }
 
 static void DestroyRenderer(VYR_Renderer *renderer) {
+  VYR_Surface *output = DataOf(renderer)->output;
   if (renderer->window) VYR_DestroyWindowSurface(renderer->window);
+  if (output && output->refcount > 1)
+    --output->refcount;  // VYR_DestroySurface ignores that of a window
+  else
+    VYR_DestroySurface(output);
   VYR_FreeMemory(renderer->internal);
 }
 
@@ -268,7 +276,7 @@ bool SW_CreateRendererForSurface(VYR_Renderer *renderer, VYR_Surface *surface, V
   if (renderer->output_colorspace != VYR_COLORSPACE_SRGB) return VYR_SetError("Unsupported output colorspace");
   auto *data = AllocateRecord<SoftwareData>();
   if (!data) return false;
-  data->output = surface;
+  if (!renderer->window) ++surface->refcount, data->output = surface;
   renderer->internal = data;
   renderer->tiles_by_copies = renderer->prefers_rects = renderer->has_own_lines = renderer->output_remains = true;
   renderer->ops = kSoftwareOperations;

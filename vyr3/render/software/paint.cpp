@@ -108,16 +108,17 @@ void Painter::MixByTables(uint8_t *to, int w, int h) const {
   }
 }
 
+// The pixels may be the application's, and lie anywhere.
 void Painter::Fill(uint8_t *to, int count) const {
   switch (format_.bytes_per_pixel) {
     case 1:
       memset(to, int(pixel_), size_t(count));
       return;
     case 2:
-      std::fill_n(reinterpret_cast<uint16_t *>(to), count, uint16_t(pixel_));
+      for (int i = 0; i < count; ++i) StoreWord(to + 2 * i, uint16_t(pixel_));
       return;
     case 4:
-      std::fill_n(reinterpret_cast<uint32_t *>(to), count, pixel_);
+      for (int i = 0; i < count; ++i) StoreWord(to + 4 * i, pixel_);
       return;
     default:
       for (; count; --count, to += 3) StorePixel(to, 3, pixel_);

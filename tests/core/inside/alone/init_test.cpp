@@ -56,10 +56,10 @@ TEST_F(Subsystems, StartAndEndWithThoseThatTheyNeed) {
     uint32_t flags, running;
     const char *start, *end;
   } cases[] = {
-      {VYR_INIT_VIDEO, VYR_INIT_VIDEO | VYR_INIT_EVENTS, "EV", "*ve"},
+      {VYR_INIT_VIDEO, VYR_INIT_VIDEO | VYR_INIT_EVENTS, "EV", "ve"},
       {VYR_INIT_GAMEPAD, VYR_INIT_GAMEPAD | VYR_INIT_JOYSTICK | VYR_INIT_EVENTS, "EJG", "gje"},
       {VYR_INIT_HAPTIC, VYR_INIT_HAPTIC, "H", "h"},
-      {all, all, "EVAJGHS", "sgjha*ve"},
+      {all, all, "EVAJGHS", "sgjhave"},
   };
   for (bool quit : {false, true}) {
     for (const auto &known : cases) {
@@ -69,7 +69,7 @@ TEST_F(Subsystems, StartAndEndWithThoseThatTheyNeed) {
       EXPECT_EQ(calls, known.start);
       calls.clear();
       quit ? VYR_Quit() : VYR_QuitSubSystem(known.flags);
-      EXPECT_EQ(calls, known.end);
+      EXPECT_EQ(calls, std::string(known.end) + (quit ? "*" : ""));
       EXPECT_EQ(VYR_WasInit(0), 0u);
       calls.clear();
     }
@@ -93,9 +93,9 @@ TEST_F(Subsystems, AFailureEndsWhatItsCallStarted) {
     const char *calls, *message;
   } cases[] = {
       {VYR_INIT_VIDEO, 'V', "V", "V fails"},
-      {VYR_INIT_VIDEO | VYR_INIT_HAPTIC, 'H', "VH*v", "H fails"},
+      {VYR_INIT_VIDEO | VYR_INIT_HAPTIC, 'H', "VHv", "H fails"},
       {VYR_INIT_GAMEPAD, 'J', "J", "J fails"},
-      {VYR_INIT_HAPTIC | VYR_INIT_VIDEO | VYR_INIT_CAMERA, 0, "VHh*v", "VYR not built with camera support"},
+      {VYR_INIT_HAPTIC | VYR_INIT_VIDEO | VYR_INIT_CAMERA, 0, "VHhv", "VYR not built with camera support"},
   };
   for (const auto &known : cases) {
     calls.clear();
