@@ -83,6 +83,7 @@
 
    Pictures
    VYR_BMP_SAVE_LEGACY_FORMAT           pictures with alpha are saved as old programs read them: off
+   VYR_CAMERA_DRIVER                    names, best first; this library has none yet
    VYR_SURFACE_MALLOC                   pixels come from VYR_AllocateMemory, without a special alignment: off
 
    Sound

@@ -45,9 +45,12 @@ constexpr SubsystemRule kJoystick = {VYR_INIT_JOYSTICK, VYR_INIT_EVENTS, &Subsys
 constexpr SubsystemRule kGamepad = {VYR_INIT_GAMEPAD, VYR_INIT_JOYSTICK, &SubsystemTable::gamepad, nullptr};
 constexpr SubsystemRule kHaptic = {VYR_INIT_HAPTIC, 0, &SubsystemTable::haptic, nullptr};
 constexpr SubsystemRule kSensor = {VYR_INIT_SENSOR, 0, &SubsystemTable::sensor, nullptr};
+constexpr SubsystemRule kCamera = {VYR_INIT_CAMERA, VYR_INIT_EVENTS, &SubsystemTable::camera, nullptr};
 
-constexpr const SubsystemRule *kStartOrder[] = {&kEvents, &kVideo, &kAudio, &kJoystick, &kGamepad, &kHaptic, &kSensor};
-constexpr const SubsystemRule *kStopOrder[] = {&kSensor, &kGamepad, &kJoystick, &kHaptic, &kAudio, &kVideo, &kEvents};
+constexpr const SubsystemRule *kStartOrder[] = {&kEvents,  &kVideo,  &kAudio,  &kJoystick,
+                                                &kGamepad, &kHaptic, &kSensor, &kCamera};
+constexpr const SubsystemRule *kStopOrder[] = {&kCamera, &kSensor, &kGamepad, &kJoystick,
+                                               &kHaptic, &kAudio,  &kVideo,   &kEvents};
 
 static std::atomic<uint32_t> &References(uint32_t flag) { return state->references[std::bit_width(flag) - 1]; }
 
@@ -105,8 +108,10 @@ static bool StartSubsystems(uint32_t flags, uint32_t *started) {
     if (!StartSubsystem(*rule)) return false;
     *started |= rule->flag;
   }
-  return !(flags & VYR_INIT_CAMERA) || VYR_SetError("VYR not built with camera support");
+  return true;
 }
+
+bool NoCameraSupport() { return VYR_SetError("VYR not built with camera support"); }
 
 bool VYR_InitSubSystem(uint32_t flags) {
   if (!state->main_ready) {

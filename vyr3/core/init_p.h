@@ -18,8 +18,10 @@ struct Subsystem {
   bool (*start)() = nullptr;  // false with an error
   void (*stop)() = nullptr;
 };
+bool NoCameraSupport();  // false with an error
 struct SubsystemTable {
   Subsystem events = {}, video = {}, audio = {}, joystick = {}, gamepad = {}, haptic = {}, sensor = {};
+  Subsystem camera = {NoCameraSupport};
   void (*clean_up_trays)() = nullptr;  // may be null, like all that follow
   void (*destroy_all_renderers)() = nullptr;
   void (*quit_async_io)() = nullptr;

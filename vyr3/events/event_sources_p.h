@@ -4,6 +4,7 @@
 
 struct EventSources {
   void (*update_audio)() = nullptr;
+  void (*update_camera)() = nullptr;
   void (*update_sensors)() = nullptr;
   void (*update_joysticks)() = nullptr;
   bool (*sensors_opened)() = nullptr;  // these two have to be asked often

@@ -41,7 +41,7 @@ bool VYR_SendPinch(uint32_t type, uint64_t timestamp, VYR_Window *window, float 
 bool VYR_AddWindowEventWatch(int list, VYR_EventFilter callback, void *userdata);
 void VYR_RemoveWindowEventWatch(int list, VYR_EventFilter callback, void *userdata);
 
-// The pump's second half: audio, sensors, joysticks, pens, cursors, break signals.
+// The pump's second half: audio, cameras, sensors, joysticks, pens, cursors, break signals.
 void VYR_PumpEventMaintenance();
 
 // Lets a thread that waits for events pump again: there is news that the next pump turns into events. Any thread.

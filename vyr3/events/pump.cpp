@@ -36,6 +36,7 @@ static void Call(void (*function)()) {
 
 void VYR_PumpEventMaintenance() {
   Call(kEventSources.update_audio);
+  Call(kEventSources.update_camera);
   if (pump->update_sensors) Call(kEventSources.update_sensors);
   if (pump->update_joysticks) Call(kEventSources.update_joysticks);
   if (VYR_IsMainThread()) {

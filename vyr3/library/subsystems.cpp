@@ -1,6 +1,7 @@
 // The upper floors, as the start and the end of the library see them. The main thread.
 #include "audio/ahi/ahi_p.h"
 #include "audio/audio_p.h"
+#include "camera/camera_p.h"
 #include "core/init_p.h"
 #include "events/event_sources_p.h"
 #include "events/events_p.h"
@@ -19,6 +20,8 @@ static bool StartVideo() { return VYR_VideoInit(nullptr); }  // the driver is th
 
 static bool StartAudio() { return VYR_InitAudio(nullptr); }
 
+static bool StartCamera() { return VYR_GetNumCameraDrivers() ? VYR_InitCamera(nullptr) : NoCameraSupport(); }
+
 static VYR_Window *FullscreenFocus() {
   VYR_Window *window = VYR_GetToplevelForKeyboardFocus();
   return window && window->flags & VYR_WINDOW_FULLSCREEN ? window : nullptr;
@@ -34,6 +37,7 @@ const SubsystemTable kSubsystems = {
     .gamepad = {VYR_InitGamepads, VYR_QuitGamepads},
     .haptic = {VYR_InitHaptics, VYR_QuitHaptics},
     .sensor = {VYR_InitSensors, VYR_QuitSensors},
+    .camera = {StartCamera, VYR_QuitCamera},
     .clean_up_trays = VYR_CleanupTrays,
     .destroy_all_renderers = VYR_DestroyAllRenderers,
     .quit_async_io = VYR_QuitAsyncIO,
@@ -50,6 +54,7 @@ const SubsystemTable kSubsystems = {
 // What the event pump asks for news.
 const EventSources kEventSources = {
     .update_audio = VYR_UpdateAudio,
+    .update_camera = VYR_UpdateCamera,
     .update_sensors = VYR_PumpSensors,
     .update_joysticks = VYR_PumpJoysticks,
     .sensors_opened = VYR_SensorsOpened,
