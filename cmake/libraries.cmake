@@ -67,7 +67,9 @@ function(vyr_library name prefix)
     install(FILES ${header} DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}/${place})
   endforeach()
   # From there, so that the whole may be moved. That way leads through pkgconfig/ and ends when the development files go:
-  # then programs look where the libraries were installed.
+  # then programs look where the libraries were installed. With a relative PKG_CONFIG_PATH it would be one from wherever a
+  # program is started, and somebody else's libraries might lie there. The "/.." before it leads from the root to the root,
+  # but makes nonsense of a relative path.
   file(RELATIVE_PATH includes /${CMAKE_INSTALL_LIBDIR}/pkgconfig /${CMAKE_INSTALL_INCLUDEDIR})
   set(installed "@installed@")  # known at install
   configure_file(${root}/cmake/library.pc.in ${made}/${name}.pc.in @ONLY)

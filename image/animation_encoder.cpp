@@ -1,8 +1,6 @@
 // Writing animations, frame by frame or whole. An encoder belongs to one thread at a time.
 #include <vyr3/string.h>
 
-#include <cstring>
-
 #include "animation_file.h"
 #include "base/errors.h"
 #include "base/save_file.h"
@@ -26,12 +24,9 @@ static bool CopyMetadata(IMG_AnimationEncoder *encoder, VYR_PropertiesID setting
   return encoder->metadata && VYR_CopyProperties(settings, encoder->metadata);
 }
 
-// The record and the file's name lie in one block.
 static bool OpenFile(IMG_AnimationEncoder *encoder, const char *name) {
-  const size_t size = strlen(name) + 1;
-  encoder->file = static_cast<FileToSave *>(VYR_AllocateMemory(sizeof(FileToSave) + size));
-  if (!encoder->file || !BeginFile(encoder->file, static_cast<char *>(memcpy(encoder->file + 1, name, size))))
-    return false;
+  encoder->file = AllocateRecord<FileToSave>();
+  if (!encoder->file || !BeginFile(encoder->file, name)) return false;
   encoder->stream = encoder->file->stream;
   return true;
 }

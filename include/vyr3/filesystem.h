@@ -1,5 +1,6 @@
 /* Directories, and files as a whole. Paths have '/' between their parts; nothing stands behind the ':' of a volume
-   ("ENVARC:game/levels"). Any thread. */
+   ("ENVARC:game/levels"). A name with a ':' of its own needs a directory before it: "T: shopping.txt" is a file in T:,
+   "./T: shopping.txt" one in the current directory. Any thread. */
 #ifndef VYR_FILESYSTEM_H
 #define VYR_FILESYSTEM_H
 #include <stdbool.h>

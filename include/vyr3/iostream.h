@@ -64,9 +64,9 @@ typedef struct VYR_IOStreamInterface {
 /* Each of these gives a new stream, or NULL with an error. Close it with VYR_CloseIO. */
 
 /* A file. The mode is that of fopen: "rb" reads, "wb" writes a new file, "ab" appends, "r+b" and "w+b" do both; with
-   an x ("wxb") the file must not exist yet. The numbers in its errors are the system's: 103 no memory, 202 in use,
-   203 exists already, 205 no such file or folder, 210 a bad name, 212 a folder, 214 and 223 write-protected,
-   221 the disk is full, 222 delete-protected, 224 read-protected. */
+   an x ("wxb") the file must not exist yet. The numbers in its errors are the system's: 103 no memory, 105 too many
+   open files, 202 in use, 203 exists already, 205 no such file or folder, 210 a bad name, 212 a folder, 214 and 223
+   write-protected, 218 no such volume, 221 the disk is full, 222 delete-protected, 224 read-protected. */
 VYR_IOStream *morphos_file_open(const char *file, const char *mode);
 /* A block of the caller, who frees it after the stream. */
 VYR_IOStream *VYR_IOFromMem(void *memory, size_t size);

@@ -4,6 +4,7 @@
 #include <proto/dos.h>
 #include <sys/stat.h>
 
+#include <cerrno>
 #include <map>
 #include <string>
 
@@ -18,6 +19,7 @@ namespace dos {
 struct Place {
   std::string path;
   bool assigned = false;  // reached through an assign: names in it match whatever their case
+  int obstacle = 0;       // the host's error if the volume isn't there and couldn't be made
   explicit operator bool() const { return !path.empty(); }
 };
 
@@ -30,6 +32,9 @@ std::map<std::string, std::string> HostVariables();  // what programs see of the
 // knows what is in there: the host's variables.
 constexpr char kEnvInMemory[] = "/dev/null/ENV", kVariablesInMemory[] = "/dev/null/ENV/VYR3";
 
+// errno, after a call with this place. Where the whole volume is missing, what kept it from being made.
+inline int ReasonFor(const Place &place) { return errno == ENOENT && place.obstacle ? place.obstacle : errno; }
+
 int32_t ErrorFrom(int hostError);  // errno to IoErr
 int HostErrorFrom(int32_t error);  // and back
 // Both set IoErr and return the failure, so that they can stand in a return.
@@ -41,10 +46,15 @@ inline bool Fails(const char *function, int32_t error) { return morphos::Fails(f
 // How much of a write still fits on the disk, and was now taken.
 int64_t TakeSpace(int64_t wanted);
 
+inline bool IsSame(const struct ::stat &a, const struct ::stat &b) {
+  return a.st_dev == b.st_dev && a.st_ino == b.st_ino;
+}
+
 // Who holds a file or folder: many who share it, or one alone.
 bool Hold(const struct ::stat &object, bool alone);
 void LetGo(const struct ::stat &object);
-bool IsHeld(const std::string &path);
+bool IsHeld(const struct ::stat &object);
+bool IsHeld(const std::string &path);  // a link itself, not what it leads to
 
 void Describe(const struct ::stat &object, const std::string &path, FileInfoBlock *info);
 

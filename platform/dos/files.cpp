@@ -23,13 +23,26 @@ struct FileHandle {
 using namespace dos;
 
 namespace {
+// A service may be started without stdin, stdout and stderr. Their numbers would go to the first files that it opens,
+// and its messages into them.
+__attribute__((constructor)) void OccupyStandardFiles() {
+  for (int host = 0; host <= STDERR_FILENO; ++host)
+    if (fcntl(host, F_GETFD) < 0 && open("/dev/null", O_RDWR) < 0) open("/", O_PATH);
+}
+
 bool IsRegular(const FileHandle *file) { return S_ISREG(file->object.st_mode); }
 
 // A pipe waits for its other end, which a signal may interrupt.
 int OpenPatiently(const char *path, int flags) {
-  int host;
+  int host, number;
+  char more;
   do host = open(path, flags | O_CLOEXEC, 0666);
   while (host < 0 && errno == EINTR);
+  if (host >= 0 || sscanf(path, "/proc/self/fd/%d%c", &number, &more) != 1) return host;
+  // It is open already, though /proc may be missing, or the file's mode keep its owner out.
+  const int error = errno;
+  host = fcntl(number, F_DUPFD_CLOEXEC, 0);
+  if (host < 0) errno = error;
   return host;
 }
 
@@ -66,10 +79,22 @@ bool Claim(FileHandle *file, int32_t mode) {
   return false;
 }
 
-bool MakeWritable(FileHandle *file) {
-  if (file->writable) return true;
+// The same file once more. Without /proc only its name leads there, if that still does.
+int OpenToWrite(const FileHandle *file) {
   std::string self = "/proc/self/fd/" + std::to_string(file->host);
   int host = open(self.c_str(), O_RDWR | O_CLOEXEC);
+  if (host >= 0 || errno != ENOENT) return host;
+  host = open(file->place.path.c_str(), O_RDWR | O_CLOEXEC);
+  struct ::stat found;
+  if (host < 0 || (!fstat(host, &found) && IsSame(found, file->object))) return host;
+  close(host);
+  errno = ENOENT;
+  return -1;
+}
+
+bool MakeWritable(FileHandle *file) {
+  if (file->writable) return true;
+  int host = OpenToWrite(file);
   if (host < 0) return FailFromHost();
   off_t position = lseek(file->host, 0, SEEK_CUR);
   bool moved = position < 0 || lseek(host, position, SEEK_SET) == position;
@@ -144,6 +169,11 @@ int32_t Write(FileHandle *file, const void *buffer, int32_t size) {
 
 // Nothing waits here: writes have reached the host.
 bool Flush(FileHandle *) { return !Fails("Flush", ERROR_DISK_FULL); }
+
+bool FlushDisk(FileHandle *file) {
+  if (Fails("FlushDisk", ERROR_DISK_FULL)) return false;
+  return !fsync(file->host) || errno == EINVAL || FailFromHost();  // not everything lies on a disk
+}
 
 int64_t Seek64(FileHandle *file, int64_t offset, int32_t from) {
   if (Fails("Seek", ERROR_SEEK_ERROR)) return -1;

@@ -72,11 +72,14 @@ void LetGo(const struct ::stat &object) {
   if (found != holders.counts.end() && --found->second <= 0) holders.counts.erase(found);
 }
 
-bool IsHeld(const std::string &path) {
-  struct ::stat object;
-  if (lstat(path.c_str(), &object)) return false;
+bool IsHeld(const struct ::stat &object) {
   std::lock_guard guard(holders.lock);
   return holders.counts.count(IdentityOf(object));
+}
+
+bool IsHeld(const std::string &path) {
+  struct ::stat object;
+  return !lstat(path.c_str(), &object) && IsHeld(object);
 }
 
 void Describe(const struct ::stat &object, const std::string &path, FileInfoBlock *info) {
@@ -127,7 +130,9 @@ int32_t SameLock(FileLock *a, FileLock *b) {
 }
 
 FileLock *ParentDir(FileLock *lock) {
-  if (!lock) return Lock("/proc/self/cwd/..", ACCESS_READ);
+  char here[4096];
+  if (!lock && !getcwd(here, sizeof here)) return FailFromHost(), nullptr;
+  if (!lock) return Lock((std::string(here) + "/..").c_str(), ACCESS_READ);
   const std::string &path = lock->place.path;
   if (path == "/" || SystemName(path) == "RAM:") return Fail(0), nullptr;
   FileLock *parent = Lock(path.substr(0, std::max<size_t>(path.rfind('/'), 1)).c_str(), ACCESS_READ);

@@ -6,6 +6,7 @@
 #include <pwd.h>
 #include <sys/auxv.h>
 #include <sys/file.h>
+#include <sys/resource.h>
 #include <sys/statvfs.h>
 #include <unistd.h>
 #include <strings.h>
@@ -79,14 +80,19 @@ void RemoveAbandoned(const std::string &parent) {
   }
 }
 
+// For the variables, and some more. A process that goes beyond its own limit is killed.
 bool HasRoom(const std::string &folder) {
+  constexpr uint64_t kEnough = 1 << 20;
   struct ::statvfs volume;
-  return !statvfs(folder.c_str(), &volume) && (volume.f_bavail || !volume.f_blocks);
+  rlimit largest_file;
+  return !statvfs(folder.c_str(), &volume) &&
+         (!volume.f_blocks || uint64_t(volume.f_bavail) * volume.f_frsize >= kEnough) &&
+         !getrlimit(RLIMIT_FSIZE, &largest_file) && largest_file.rlim_cur >= kEnough;
 }
 
 bool MakeRam(const std::string &parent) {
-  if (!HasRoom(parent)) return false;
   RemoveAbandoned(parent);
+  if (!HasRoom(parent)) return false;
   std::string folder = parent + "/" + kRamName;
   if (!mkdtemp(folder.data())) return false;
   int handle = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
@@ -122,14 +128,14 @@ __attribute__((destructor)) void RemoveRam() {
   if (handle >= 0) close(handle);
 }
 
-// What outlives the program lies in the user's folder for settings.
+// What outlives the program lies in the user's folder for settings. A user without a home has none: "".
 std::string SettingsFolder() {
   std::string parent = Getenv("XDG_CONFIG_HOME");
   if (parent.empty() || parent[0] != '/') {
     std::string home = Getenv("HOME");
     if (home.empty()) {
       passwd *user = getpwuid(geteuid());
-      if (!user || !user->pw_dir) return RamFolder() + "/ENVARC";  // nowhere that others could write to
+      if (!user || !user->pw_dir) return "";
       home = user->pw_dir;
     }
     parent = home + "/.config";
@@ -165,7 +171,8 @@ void FillVariables(const std::string &folder) {
   if (!below.empty() && below[0] != '/') return;
   std::error_code error;
   if (!fs::is_directory(folder, error) || !paths.filled.insert(folder).second) return;
-  for (auto &entry : fs::directory_iterator(Assigned("ENVARC") + below, error)) {
+  const std::string settings = Assigned("ENVARC");
+  for (auto &entry : fs::directory_iterator(settings.empty() ? settings : settings + below, error)) {
     std::error_code ignored;
     fs::path copy = folder + "/" + entry.path().filename().string();
     if (entry.is_directory(ignored)) {
@@ -260,7 +267,11 @@ Place Find(const char *name) {
     // It is made when something may come to lie in it, not by programs that only look for their icon.
     bool direct = path.find('/') == path.npos;
     if (direct && colon == 6 && !strncasecmp(name, "ENVARC", 6)) fs::create_directories(root, error);
-    if (!root.empty()) return Follow(root, path.substr(colon + 1), true);
+    if (!root.empty()) {
+      Place place = Follow(root, path.substr(colon + 1), true);
+      place.obstacle = error.value();
+      return place;
+    }
     if (!Exists(here)) return Nowhere(ERROR_DEVICE_NOT_MOUNTED);
   }
   if (!current || !current->place.assigned) return {here, false};

@@ -65,11 +65,10 @@ int closedir(Directory *directory) {
   return result;
 }
 
-static int Describe(const char *path, const char *function, int (*ask)(const char *, struct ::stat *),
-                    FileStatus *status) {
-  Place place = Reach(path, function, ERROR_READ_PROTECTED);
+int stat(const char *path, FileStatus *status) {
+  Place place = Reach(path, "stat", ERROR_READ_PROTECTED);
   struct ::stat object;
-  if (!place || ask(place.path.c_str(), &object)) return -1;
+  if (!place || ::stat(place.path.c_str(), &object)) return -1;
   auto kind = S_ISREG(object.st_mode)   ? FileStatus::kRegular
               : S_ISDIR(object.st_mode) ? FileStatus::kDirectory
                                         : FileStatus::kOther;
@@ -78,34 +77,15 @@ static int Describe(const char *path, const char *function, int (*ask)(const cha
              Seconds(object.st_ctim),
              Seconds(object.st_mtim),
              Seconds(object.st_atim),
-             object.st_mode & 07777,
-             uint32_t(object.st_nlink),
-             object.st_uid,
-             object.st_gid};
+             object.st_mode & 07777};
   return 0;
-}
-int stat(const char *path, FileStatus *status) { return Describe(path, "stat", ::stat, status); }
-int lstat(const char *path, FileStatus *status) { return Describe(path, "lstat", ::lstat, status); }
-
-int access(const char *path, int mode) {
-  Place place = Reach(path, "access", ERROR_READ_PROTECTED);
-  return place ? ::access(place.path.c_str(), mode) : -1;
-}
-
-int chmod(const char *path, uint32_t mode) {
-  Place place = Reach(path, "chmod", ERROR_WRITE_PROTECTED);
-  return place ? ::chmod(place.path.c_str(), mode) : -1;
-}
-
-int chown(const char *path, uint32_t owner, uint32_t group) {
-  Place place = Reach(path, "chown", ERROR_WRITE_PROTECTED);
-  return place ? ::chown(place.path.c_str(), owner, group) : -1;
 }
 
 int mkdir(const char *path, uint32_t mode) {
   if (!*path) return Failed(ENOENT);
   Place place = Reach(path, "mkdir", ERROR_DISK_FULL);
-  return place ? ::mkdir(place.path.c_str(), mode) : -1;
+  if (!place || !::mkdir(place.path.c_str(), mode)) return place ? 0 : -1;
+  return Failed(ReasonFor(place));
 }
 
 // Also for file systems on which the host's own mknod makes nothing.
@@ -125,6 +105,9 @@ int rename(const char *from, const char *to) {
   Place source = Reach(from, "rename", ERROR_DISK_FULL);
   Place target = source ? Reach(to, "", 0) : source;
   if (!target) return -1;
+  // "Save.dat" leads to "save.dat" itself, if that is there: then it gets the new name as it is spelt.
+  if (const char *name = FilePart(to); target.path == source.path && *name)
+    target.path.replace(target.path.rfind('/') + 1, std::string::npos, name);
   return IsHeld(target.path) ? Failed(EBUSY) : ::rename(source.path.c_str(), target.path.c_str());
 }
 

@@ -1,6 +1,8 @@
 // Variables: a task's own, which begin as those of the host's environment, and the global ones, files in ENV:.
 #include "platform/dos/dos_p.h"
 
+#include <proto/replacement.h>
+
 #include <cstdlib>
 #include <cstring>
 #include <map>
@@ -54,12 +56,13 @@ std::optional<std::string> GlobalVariable(const char *name) {
 bool Save(const std::string &path, const std::string &value) {
   for (size_t slash = path.find('/'); slash != std::string::npos; slash = path.find('/', slash + 1))
     UnLock(CreateDir(path.substr(0, slash).c_str()));
-  FileHandle *file = Open(path.c_str(), MODE_NEWFILE);
-  if (!file) return false;
-  bool written = Write(file, value.data(), value.size()) == int32_t(value.size());
+  Replacement *replacement = BeginReplacement(path.c_str(), 0666);
+  if (!replacement) return false;
+  FileHandle *file = Open(replacement->path, MODE_NEWFILE);
+  bool written = file && Write(file, value.data(), value.size()) == int32_t(value.size());
   int32_t error = IoErr();
-  if (!Close(file)) return false;
-  return written || Fail(error);
+  bool closed = !file || Close(file);
+  return EndReplacement(replacement, written && closed) || (!written && Fail(error));
 }
 
 bool IsVariableName(const char *name) { return name && *name && !strchr(name, ':') && !strchr(name, '='); }

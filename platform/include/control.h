@@ -1,8 +1,8 @@
 // The hand from outside: tests and tools make the system fail, answer or lie in another place. The libraries never
 // include this. Any thread; everything here holds for the whole process.
 //
-// FailCalls (control_exec.h) also knows Open, Read, Write, Seek, Flush, Close, Lock, Examine, ExNext, AllocDosObject,
-// CreateDir, DeleteFile, and of the runtime library opendir, stat, mkdir, remove, rename, getcwd.
+// FailCalls (control_exec.h) also knows Open, Read, Write, Seek, Flush, FlushDisk, Close, Lock, Examine, ExNext,
+// AllocDosObject, CreateDir, DeleteFile, and of the runtime library opendir, stat, mkdir, remove, rename, getcwd.
 #pragma once
 #include <control_exec.h>
 

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <proto/dos.h>
 #include <proto/posix.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -250,6 +251,13 @@ TEST_F(Dos, FailuresAreReported) {
   EXPECT_EQ(posix::mkdir("WORK:new", 0770), 0);
   FailCalls("AllocDosObject");
   EXPECT_FALSE(AllocDosObject(DOS_FIB));
+  rlimit former, few;
+  getrlimit(RLIMIT_NOFILE, &former);
+  few = {3, former.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &few);
+  EXPECT_FALSE(Open("WORK:file", MODE_OLDFILE));
+  EXPECT_EQ(IoErr(), ERROR_TASK_TABLE_FULL) << "too many open files";
+  setrlimit(RLIMIT_NOFILE, &former);
 }
 
 // A program that was forked once lost RAM: as soon as the first one ended.

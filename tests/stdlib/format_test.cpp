@@ -34,6 +34,7 @@ TEST(Format, Integers) {
   EXPECT_EQ(Format("%x %X %o %#x %+u %+x", 255, 255, 8, 255, 3, 3), "ff FF 10 ff 3 3");
   EXPECT_EQ(Format("%lld %I64u %Id %hhd", INT64_MIN, UINT64_MAX, -5, 300),
             "-9223372036854775808 18446744073709551615 -5 300");
+  EXPECT_EQ(Format("%02hhx %hu %hd %hs", int8_t(-28), short(-1), short(-1), "text"), "e4 65535 -1 text");
   EXPECT_EQ(Format("%zu %zd", size_t(4294967295), size_t(4294967295)), "4294967295 4294967295");
   EXPECT_EQ(Format("%ld %lu", -7L, ~0UL), "-7 "s + std::to_string(~0UL));
   EXPECT_EQ(Format("%*d|%-*d|%*d|%.*d", 4, 1, 4, 2, -4, 3, -2, 4), "   1|2   |3|4");

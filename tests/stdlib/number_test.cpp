@@ -77,6 +77,8 @@ TEST(Number, ParsesFloatsLikeTheCLocale) {
                            "0x",
                            "0x.8",
                            "0xg",
+                           "0xinf",
+                           "0xnan",
                            "--1",
                            "+-1",
                            "-0.0",

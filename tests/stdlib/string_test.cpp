@@ -231,6 +231,9 @@ TEST(String, ComparesWithoutRegardToCase) {
   EXPECT_EQ(VYR_FindSubstringCaseless(text, "STR"), text + 4);
   EXPECT_EQ(VYR_FindSubstringCaseless(text, "\u00DFE"), text + 8);
   EXPECT_EQ(VYR_FindSubstringCaseless(text, "strand"), nullptr);
+  EXPECT_EQ(VYR_FindSubstringCaseless(text, "stras"), nullptr);  // half a letter
+  EXPECT_STREQ(VYR_FindSubstringCaseless("DIE STRA\u1E9EE HIER", "stra\u00DFe"), "STRA\u1E9EE HIER");
+  EXPECT_STREQ(VYR_FindSubstringCaseless("DIE STRASSE HIER", "stra\u00DFe"), "STRASSE HIER");
   EXPECT_EQ(VYR_FindSubstringCaseless("", ""), ""s);
 }
 

@@ -145,6 +145,20 @@ TEST(AsyncIO, CloseOutlivesItsQueue) {
   VYR_DestroyAsyncIOQueue(reads);
 }
 
+// Nobody had asked the disk.
+TEST(AsyncIO, FlushTellsWhetherTheDiskHasIt) {
+  TemporaryFolder folder;
+  VYR_AsyncIOQueue *queue = VYR_CreateAsyncIOQueue();
+  for (bool flush : {false, true}) {
+    VYR_AsyncIO *file = VYR_AsyncIOFromFile((folder / "file").c_str(), "w");
+    FailCalls("FlushDisk");
+    VYR_CloseAsyncIO(file, flush, queue, nullptr);
+    EXPECT_EQ(Collect(queue).result, flush ? VYR_ASYNCIO_FAILURE : VYR_ASYNCIO_COMPLETE);
+    StopFailures();
+  }
+  VYR_DestroyAsyncIOQueue(queue);
+}
+
 TEST(AsyncIO, SignalEndsAWait) {
   VYR_AsyncIOQueue *queue = VYR_CreateAsyncIOQueue();
   auto wait = [](void *queue) {

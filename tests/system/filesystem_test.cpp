@@ -6,8 +6,10 @@
 #include <vyr3/vyr3.h>
 
 #include <algorithm>
+#include <atomic>
 #include <filesystem>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "temporary_folder.h"
@@ -79,6 +81,23 @@ TEST(Glob, FailsAsAWhole) {
   }
 }
 
+// One that was listed and then removed once made the whole search fail.
+TEST(Glob, PassesOverWhatVanishes) {
+  TemporaryFolder folder;
+  std::atomic<bool> done = false;
+  std::thread other([&] {
+    while (!done) {
+      for (auto name : {"a", "b", "c"}) std::filesystem::create_directory(folder / name);
+      for (auto name : {"a", "b", "c"}) std::filesystem::remove(folder / name);
+    }
+  });
+  int failures = 0;
+  for (int i = 0; i < 5000; ++i) failures += Glob(folder.Path(), nullptr) == Names({"?"});
+  done = true;
+  other.join();
+  EXPECT_EQ(failures, 0) << VYR_GetError();
+}
+
 TEST(Directory, IsEnumeratedUntilTheCallbackHasEnough) {
   TemporaryFolder folder;
   for (auto name : {"a", "b", "c"}) folder.Write(name, "");
@@ -146,6 +165,13 @@ TEST(Path, IsDescribedRenamedAndRemoved) {
   EXPECT_FALSE(VYR_RenamePath(file.c_str(), moved.c_str()));
   EXPECT_TRUE(VYR_RemovePath(moved.c_str()));
   EXPECT_TRUE(VYR_RemovePath(moved.c_str()));  // there is none any more
+
+  // On a volume both are the same name, and this once did nothing.
+  SetAssign("RAM", folder.Path().c_str());
+  folder.Write("save.dat", "");
+  EXPECT_TRUE(VYR_RenamePath("RAM:save.dat", "RAM:Save.dat"));
+  EXPECT_TRUE(folder.Has("Save.dat") && !folder.Has("save.dat"));
+  SetAssign("RAM", nullptr);
   EXPECT_FALSE(folder.Has("moved"));
 }
 
@@ -203,6 +229,9 @@ TEST(Locations, AreWhereTheSystemSays) {
   VYR_FreeMemory(path);
   EXPECT_TRUE(folder.Has("Makers/Game") && folder.Has("Game"));
   EXPECT_FALSE(VYR_GetPrefPath("Makers", ""));
+  SetAssign("ENVARC", "/sys/none/settings");
+  EXPECT_FALSE(VYR_GetPrefPath("Makers", "Game"));
+  EXPECT_STRNE(VYR_GetError(), "Can't create directory: No such file or directory") << "why is there none?";
   SetAssign("ENVARC", nullptr);
 
   char *current = VYR_GetCurrentDirectory();

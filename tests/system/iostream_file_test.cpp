@@ -2,12 +2,16 @@
 #include <control.h>
 #include <gtest/gtest.h>
 #include <proto/dos.h>
+#include <sys/mount.h>
+#include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 #include <vyr3/vyr3.h>
 
 #include <atomic>
 #include <cstring>
 #include <functional>
+#include <map>
 #include <random>
 #include <string>
 
@@ -189,8 +193,7 @@ TEST(WholeFile, LoadsWhatTheSystemMakesUp) {
   EXPECT_GT(size, 0u);
 }
 
-// A full disk once took the old savegame too, two programs that saved at once left a mixture, and others could read a
-// private file while it was written.
+// A full disk once took the old savegame too, and two programs that saved at once left a mixture.
 TEST(WholeFile, IsSeenWholeOrNotAtAll) {
   TemporaryFolder folder;
   const std::string name = folder / "save", text = Text(100000);
@@ -209,26 +212,92 @@ TEST(WholeFile, IsSeenWholeOrNotAtAll) {
     EXPECT_TRUE(std::filesystem::is_empty(folder.Path()));
   }
 
-  folder.Write("save", "old");
-  std::filesystem::permissions(name, std::filesystem::perms(0640));
   FileToSave first, second;
-  ASSERT_TRUE(BeginFile(&first, name.c_str()));
-  EXPECT_EQ(int(std::filesystem::status(first.beside).permissions()), 0600);
-  EXPECT_TRUE(EndFile(first, VYR_WriteIO(first.stream, "new", 3) == 3));
-  EXPECT_EQ(int(std::filesystem::status(name).permissions()), 0640);
-  if (!chown(name.c_str(), 1234, 1235)) {  // who may give files away leaves them to their owners
-    EXPECT_TRUE(VYR_SaveFile(name.c_str(), "newer", 5));
-    posix::FileStatus status;
-    ASSERT_EQ(posix::lstat(name.c_str(), &status), 0);
-    EXPECT_TRUE(status.owner == 1234 && status.group == 1235);
-  }
-  std::filesystem::remove(name);
   ASSERT_TRUE(BeginFile(&first, name.c_str()) && BeginFile(&second, name.c_str()));
   VYR_WriteIO(first.stream, "1111", 4);
   VYR_WriteIO(second.stream, "22", 2);
   EXPECT_TRUE(EndFile(second, true) && EndFile(first, true));
   EXPECT_EQ(folder.Read("save"), "1111");
   VYR_CloseStorage(storage);
+}
+
+// Who may do what with a file, and what else others keep beside its contents.
+static std::map<std::string, std::string> RightsOf(const std::string &name) {
+  struct stat file = {};
+  char names[1000], value[1000];
+  stat(name.c_str(), &file);
+  std::map<std::string, std::string> rights = {{"owner", std::to_string(file.st_uid)},
+                                               {"group", std::to_string(file.st_gid)},
+                                               {"mode", std::to_string(file.st_mode)}};
+  const ssize_t size = listxattr(name.c_str(), names, sizeof names);
+  for (const char *at = names; at < names + size; at += strlen(at) + 1)
+    rights[at].assign(value, getxattr(name.c_str(), at, value, sizeof value));
+  return rights;
+}
+
+// Access lists were once lost, other names went on showing the old contents, and links became files.
+TEST(WholeFile, ChangesNothingButItsContents) {
+  TemporaryFolder folder;
+  const std::string name = folder / "save", link = folder / "link", second = folder / "second";
+  folder.Write("save", "old");
+  chmod(name.c_str(), 0640);
+  chown(name.c_str(), 1234, 1235);  // who may give files away leaves them to their owners
+  setxattr(name.c_str(), "user.note", "mine", 4, 0);
+  // Its owner reads and writes, user 7 reads, its group does nothing.
+  const uint8_t access_list[] = {2, 0, 0,   0,   1,   0,   6,  0, 255, 255, 255, 255, 2,   0,  4,
+                                 0, 7, 0,   0,   0,   4,   0,  0, 0,   255, 255, 255, 255, 16, 0,
+                                 4, 0, 255, 255, 255, 255, 32, 0, 0,   0,   255, 255, 255, 255};
+  setxattr(name.c_str(), "system.posix_acl_access", access_list, sizeof access_list, 0);
+  const auto rights = RightsOf(name);
+  EXPECT_TRUE(VYR_SaveFile(name.c_str(), "newer", 5));
+  EXPECT_EQ(folder.Read("save"), "newer");
+  EXPECT_EQ(RightsOf(name), rights);
+
+  std::filesystem::create_symlink("save", link);
+  std::filesystem::create_hard_link(name, second);
+  for (const std::string &text : {std::string("longer than before"), std::string("short")}) {
+    EXPECT_TRUE(VYR_SaveFile(link.c_str(), text.data(), text.size())) << VYR_GetError();
+    EXPECT_EQ(folder.Read("second"), text);
+    EXPECT_TRUE(std::filesystem::is_symlink(link));
+    EXPECT_EQ(RightsOf(name), rights);
+  }
+}
+
+// They were once given by name: the folder's owner laid a link there, and could read a file that was none of his
+// business.
+TEST(WholeFile, GivesRightsToNoOtherFile) {
+  TemporaryFolder folder, elsewhere;
+  const std::string name = folder / "save", secret = elsewhere / "secret";
+  folder.Write("save", "old");
+  elsewhere.Write("secret", "mine");
+  chmod(name.c_str(), 0644);
+  chmod(secret.c_str(), 0600);
+  const auto rights = RightsOf(secret);
+  FileToSave file;
+  ASSERT_TRUE(BeginFile(&file, name.c_str()));
+  for (auto &entry : std::filesystem::directory_iterator(folder.Path())) {
+    if (entry.path() == name) continue;
+    EXPECT_EQ(int(entry.status().permissions()), 0600);
+    std::filesystem::remove(entry);
+    std::filesystem::create_symlink(secret, entry);
+  }
+  VYR_WriteIO(file.stream, "new", 3);
+  EndFile(file, true);
+  EXPECT_EQ(RightsOf(secret), rights);
+  EXPECT_EQ(elsewhere.Read("secret"), "mine");
+}
+
+// A file that can't be replaced, as it has two names, once lost its contents when there was no room for the new ones.
+TEST(WholeFile, SurvivesAFullDiskInPlace) {
+  TemporaryFolder folder;
+  if (mount("none", folder.Path().c_str(), "tmpfs", 0, "size=1m")) GTEST_SKIP() << "no small disk can be had here";
+  const std::string old(300 << 10, 'o'), longer(600 << 10, 'n');
+  folder.Write("save", old);
+  std::filesystem::create_hard_link(folder / "save", folder / "second");
+  EXPECT_FALSE(VYR_SaveFile((folder / "save").c_str(), longer.data(), longer.size()));
+  EXPECT_STREQ(VYR_GetError(), "Couldn't replace the file (error 221)");
+  EXPECT_TRUE(folder.Read("save") == old);
+  umount(folder.Path().c_str());
 }
 
 // Its failures once had no message.

@@ -8,6 +8,8 @@
 
 #include "temporary_folder.h"
 
+using namespace std::literals;
+
 TEST(Storage, LetsNoPathOut) {
   TemporaryFolder folder;
   folder.Write("root/sub/.hidden", "");
@@ -15,7 +17,7 @@ TEST(Storage, LetsNoPathOut) {
   VYR_Storage *storage = VYR_OpenFileStorage((folder / "root").c_str());
   ASSERT_TRUE(storage);
   char data[4];
-  const char *relative = "Relative paths not permitted", *absolute = "Absolute paths not permitted";
+  const char *relative = "Relative paths not permitted";
   struct {
     const char *path, *error;
   } refused[] = {{"../secret", relative},
@@ -28,8 +30,6 @@ TEST(Storage, LetsNoPathOut) {
                  {"/secret", relative},
                  {"sub//.hidden", relative},
                  {"sub//", relative},
-                 {"RAM:x", absolute},
-                 {":secret", absolute},
                  {"..\\secret", "Windows-style path separators ('\\') not permitted, use '/' instead."}};
   for (auto &r : refused) {
     SCOPED_TRACE(r.path);
@@ -50,8 +50,18 @@ TEST(Storage, LetsNoPathOut) {
   for (const char *allowed : {"", "sub", "sub/", "sub/.hidden"}) {
     EXPECT_TRUE(VYR_GetStoragePathInfo(storage, allowed, nullptr)) << allowed;
   }
+  // A container once refused names that it had listed itself.
+  for (const char *name : {"12:30.txt", "RAM:x", ":secret"}) {
+    EXPECT_TRUE(VYR_WriteStorageFile(storage, name, "mine", 4)) << VYR_GetError();
+    EXPECT_EQ(folder.Read("root/"s + name), "mine");
+  }
   EXPECT_EQ(folder.Read("secret"), "1234");
   EXPECT_TRUE(VYR_CloseStorage(storage));
+
+  storage = VYR_OpenTitleStorage("", 0);  // nothing stands before its paths
+  EXPECT_FALSE(VYR_GetStoragePathInfo(storage, "RAM:", nullptr));
+  EXPECT_STREQ(VYR_GetError(), "Absolute paths not permitted");
+  VYR_CloseStorage(storage);
 }
 
 TEST(Storage, KeepsFilesOfTheUser) {

@@ -24,6 +24,7 @@ class FoldedText {
     next_ = 1;
     return folded_[0];
   }
+  bool IsWithinCharacter() const { return next_ < count_; }  // one may be folded into three
 
  private:
   uint32_t Decode() {
@@ -38,6 +39,14 @@ class FoldedText {
   uint32_t folded_[3];
   int count_ = 0, next_ = 0;
 };
+
+// The same characters may have other sizes in the text than in its start.
+inline bool StartsCaseless(const char *text, const char *start) {
+  FoldedText<char> left(text, SIZE_MAX), right(start, SIZE_MAX);
+  while (uint32_t character = right.Next())
+    if (left.Next() != character) return false;
+  return !left.IsWithinCharacter();
+}
 
 template <class Unit>
 int CompareCaseless(const Unit *a, const Unit *b, size_t limit) {

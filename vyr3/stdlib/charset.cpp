@@ -281,6 +281,7 @@ char *VYR_GetLocaleCharset(char buffer[64]) {
   const char *point = strchr(locale, '.');
   VYR_CopyStringBounded(buffer, point ? point + 1 : locale, 64);
   buffer[strcspn(buffer, "@")] = 0;
+  if (!point && !FindCharset(buffer)) strcpy(buffer, "ASCII");  // a language without a character set, or "POSIX"
   return buffer;
 }
 

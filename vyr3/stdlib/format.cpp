@@ -228,7 +228,7 @@ struct Arguments {
   va_list list;
 };
 
-enum class Size { Int, Long, LongLong, Size, LongDouble };
+enum class Size { Char, Short, Int, Long, LongLong, Size, LongDouble };
 
 template <class Int>
 void PrintInteger(Output &output, const VYR_FormatSpec &spec, Int value, bool is_signed) {
@@ -241,8 +241,14 @@ void PrintInteger(Output &output, const VYR_FormatSpec &spec, Int value, bool is
 void PrintIntegerArgument(Output &output, VYR_FormatSpec &spec, Size size, Arguments &arguments, bool is_signed) {
   if (spec.precision >= 0) spec.zero = false;
   switch (size) {
-    case Size::Int:
-      return PrintInteger(output, spec, va_arg(arguments.list, unsigned), is_signed);
+    case Size::Char:
+    case Size::Short:
+    case Size::Int: {
+      const unsigned value = va_arg(arguments.list, unsigned);
+      // Negative ones have come as a negative int.
+      const unsigned bits = size == Size::Char ? 0xFF : size == Size::Short ? 0xFFFF : ~0u;
+      return PrintInteger(output, spec, is_signed ? value : value & bits, is_signed);
+    }
     case Size::Long:
       return PrintInteger(output, spec, va_arg(arguments.list, unsigned long), is_signed);
     case Size::LongLong:
@@ -300,9 +306,10 @@ const char *ReadFlags(const char *format, VYR_FormatSpec &spec) {
 const char *ReadSize(const char *format, Size &size) {
   for (;; ++format) switch (*format) {
       case 'h':
+        size = size == Size::Short ? Size::Char : Size::Short;
         break;
       case 'l':
-        size = size == Size::Int ? Size::Long : Size::LongLong;
+        size = size <= Size::Int ? Size::Long : Size::LongLong;
         break;
       case 'j':
       case 'q':
@@ -382,7 +389,7 @@ const char *Convert(Output &output, const char *format, Arguments &arguments) {
       break;
     case 's':
       spec.zero = false;
-      if (size == Size::Int)
+      if (size <= Size::Int)
         VYR_PrintString(output, spec, va_arg(arguments.list, const char *));
       else
         VYR_PrintWideString(output, spec, va_arg(arguments.list, const wchar_t *));
@@ -395,7 +402,7 @@ const char *Convert(Output &output, const char *format, Arguments &arguments) {
     case 'C': {
       const int character = va_arg(arguments.list, int);
       char text[4] = {char(character)};
-      const bool wide = *format == 'C' || size != Size::Int;
+      const bool wide = *format == 'C' || size > Size::Int;
       output.Put(text, wide ? size_t(VYR_EncodeUTF8(uint32_t(character), text) - text) : 1);
       break;
     }

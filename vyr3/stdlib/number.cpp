@@ -78,7 +78,8 @@ double VYR_ParseDouble(const char *string, char **end) {
     return error == std::errc::invalid_argument ? nullptr : last;
   };
   const char *last = nullptr;
-  if (start[0] == '0' && (start[1] | 0x20) == 'x') last = read(start + 2, std::chars_format::hex, 'p');
+  const bool hexadecimal = start[0] == '0' && (start[1] | 0x20) == 'x' && !strchr("iInN", start[2]);  // "0xinf" is 0
+  if (hexadecimal) last = read(start + 2, std::chars_format::hex, 'p');
   if (!last) last = read(start, std::chars_format::general, 'e');
   if (end) *end = const_cast<char *>(last ? last : string);
   return last && negative ? -value : value;

@@ -88,10 +88,9 @@ int VYR_CompareStringsCaselessBounded(const char *a, const char *b, size_t limit
 }
 
 char *VYR_FindSubstringCaseless(const char *haystack, const char *needle) {
-  size_t length = strlen(needle);
-  if (!length) return const_cast<char *>(haystack);
+  if (!*needle) return const_cast<char *>(haystack);
   for (; *haystack; VYR_DecodeUTF8(&haystack, 4))
-    if (!CompareCaseless(haystack, needle, length)) return const_cast<char *>(haystack);
+    if (StartsCaseless(haystack, needle)) return const_cast<char *>(haystack);
   return nullptr;
 }
 

@@ -12,6 +12,7 @@
 #include "base/pause.h"
 #include "core/init_p.h"
 #include "frame/opener.h"
+#include "system/iostream_p.h"
 
 static constexpr int64_t kPatience = 30'000'000'000;  // nanoseconds that a worker waits before it leaves
 
@@ -69,7 +70,7 @@ static VYR_AsyncIOResult Perform(VYR_AsyncIOTask *task) {
   VYR_AsyncIOResult result;
   ObtainSemaphore(&file->stream_lock);
   if (task->outcome.type == VYR_ASYNCIO_TASK_CLOSE) {
-    bool flushed = !task->flush || VYR_FlushIO(file->stream);
+    bool flushed = !task->flush || (VYR_FlushIO(file->stream) && VYR_FlushFileToDisk(file->stream));
     bool closed = VYR_CloseIO(file->stream);
     file->stream = nullptr;
     result = flushed && closed ? VYR_ASYNCIO_COMPLETE : VYR_ASYNCIO_FAILURE;

@@ -14,15 +14,12 @@
 constexpr int kUserFolders = 11;
 
 struct Locations {
-  void *base_path = nullptr, *exe_name = nullptr, *user_folders[kUserFolders] = {};
+  void *base_path = nullptr, *user_folders[kUserFolders] = {};
 };
 static PerOpener<Locations> locations;
 
-void VYR_InitFilesystem() {}
-
 void VYR_QuitFilesystem() {
   VYR_FreeMemory(locations->base_path);
-  VYR_FreeMemory(locations->exe_name);
   for (void *folder : locations->user_folders) VYR_FreeMemory(folder);
   *locations = {};
 }
@@ -39,7 +36,6 @@ static const char *Remember(void **place, Make make) {
 }
 
 const char *VYR_GetBasePath() { return Remember(&locations->base_path, VYR_SYS_GetBasePath); }
-const char *VYR_GetExeName() { return Remember(&locations->exe_name, VYR_SYS_GetExeName); }
 
 const char *VYR_GetUserFolder(int folder) {
   if (folder < 0 || folder >= kUserFolders) return InvalidParameter("folder"), nullptr;

@@ -2,9 +2,7 @@
 #pragma once
 #include <vyr3/filesystem.h>
 
-void VYR_InitFilesystem();
 void VYR_QuitFilesystem();
-const char *VYR_GetExeName();  // null with an error: nobody asks the system for it
 
 // Both parts in one new string, or null with an error. Free it with VYR_FreeMemory.
 char *JoinPath(const char *directory, const char *name);
@@ -31,7 +29,6 @@ bool VYR_SYS_RenamePath(const char *oldpath, const char *newpath);
 bool VYR_SYS_CopyFile(const char *oldpath, const char *newpath);
 bool VYR_SYS_CreateDirectory(const char *path);
 char *VYR_SYS_GetBasePath();
-char *VYR_SYS_GetExeName();
 char *VYR_SYS_GetPrefPath(const char *organization, const char *application);
 char *VYR_SYS_GetUserFolder(int folder);
 char *VYR_SYS_GetCurrentDirectory();

@@ -17,11 +17,11 @@ static bool SystemError(const char *what, int error) { return VYR_SetError("%s: 
 
 static bool IsOwnOrParent(const char *name) { return !strcmp(name, ".") || !strcmp(name, ".."); }
 
-bool VYR_SYS_EnumerateDirectory(const char *path, VYR_EnumerateDirectoryCallback callback, void *userdata) {
+static bool Enumerate(const char *path, VYR_EnumerateDirectoryCallback callback, void *userdata, bool may_be_gone) {
   OwnedMemory<char> name(WithSeparator(path));
   if (!name) return false;
   posix::Directory *directory = posix::opendir(name.Get());
-  if (!directory) return SystemError("Can't open directory", errno);
+  if (!directory) return (may_be_gone && errno == ENOENT) || SystemError("Can't open directory", errno);
   VYR_EnumerationResult result = VYR_ENUM_CONTINUE;
   while (result == VYR_ENUM_CONTINUE) {
     errno = 0;
@@ -37,6 +37,10 @@ bool VYR_SYS_EnumerateDirectory(const char *path, VYR_EnumerateDirectoryCallback
   return result == VYR_ENUM_SUCCESS;
 }
 
+bool VYR_SYS_EnumerateDirectory(const char *path, VYR_EnumerateDirectoryCallback callback, void *userdata) {
+  return Enumerate(path, callback, userdata, false);
+}
+
 // The directories that a walk is in, the innermost first.
 struct Visit {
   FileLock *lock;
@@ -50,7 +54,8 @@ static bool LeadsBack(const Visit &here) {
   return false;
 }
 
-// Passes over links that lead back up: below them is nothing new, and no end.
+// Passes over links that lead back up: below them is nothing new, and no end. What was found on the way may be gone by
+// now.
 static bool EnumerateOnce(const char *path, VYR_EnumerateDirectoryCallback callback, void *callback_userdata,
                           void *userdata) {
   auto **innermost = static_cast<const Visit **>(userdata);
@@ -58,7 +63,7 @@ static bool EnumerateOnce(const char *path, VYR_EnumerateDirectoryCallback callb
   bool enumerated = true;
   if (!LeadsBack(here)) {
     *innermost = &here;
-    enumerated = VYR_SYS_EnumerateDirectory(path, callback, callback_userdata);
+    enumerated = Enumerate(path, callback, callback_userdata, here.outer);
     *innermost = here.outer;
   }
   UnLock(here.lock);
@@ -131,7 +136,6 @@ bool VYR_SYS_CreateDirectory(const char *path) {
 }
 
 char *VYR_SYS_GetBasePath() { return VYR_DuplicateString("PROGDIR:"); }
-char *VYR_SYS_GetExeName() { return NotSupported(), nullptr; }
 
 char *VYR_SYS_GetUserFolder(int folder) {
   if (folder == 0 || folder == 2) return VYR_DuplicateString("PROGDIR:");

@@ -118,14 +118,6 @@ size_t VYR_IOvprintf(VYR_IOStream *context, const char *format, va_list argument
   return written;
 }
 
-size_t VYR_IOprintf(VYR_IOStream *context, const char *format, ...) {
-  va_list arguments;
-  va_start(arguments, format);
-  size_t written = VYR_IOvprintf(context, format, arguments);
-  va_end(arguments);
-  return written;
-}
-
 static constexpr size_t kStep = 1024;  // how a stream of unknown size is read
 
 // A stream being read to its end.

@@ -196,6 +196,10 @@ static bool FileFlush(void *userdata, VYR_IOStatus *status) {
   return DosError("Error flushing datastream");
 }
 
+bool VYR_FlushFileToDisk(VYR_IOStream *file) {
+  return FlushDisk(static_cast<FileStream *>(file->userdata)->handle) || DosError("Error flushing datastream");
+}
+
 static bool FileClose(void *userdata) {
   auto *file = static_cast<FileStream *>(userdata);
   bool closed = !file->autoclose || Close(file->handle) || DosError("Error closing datastream");

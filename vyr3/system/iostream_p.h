@@ -39,4 +39,5 @@ inline bool ReadAtOnce(VYR_IOStream *stream, void *buffer, size_t size) {
 // others may move the handle's position between two calls.
 VYR_IOStream *VYR_IOFromBPTR(FileHandle *handle, const char *mode, bool autoclose);
 
-size_t VYR_IOprintf(VYR_IOStream *context, const char *format, ...) __attribute__((format(printf, 2, 3)));
+// Waits until all that was written to a file's stream has reached the disk; false with an error.
+bool VYR_FlushFileToDisk(VYR_IOStream *file);

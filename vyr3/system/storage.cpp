@@ -34,13 +34,12 @@ bool VYR_StorageReady(VYR_Storage *storage) {
   return CheckStorage(storage) && (!storage->iface.ready || storage->iface.ready(storage->userdata));
 }
 
-// Refuses all that leads out of a container: a volume ("RAM:"), and the parent directory by any of its names. An empty
-// part is one of them ("a//b"), but a single '/' at the end is not.
+// Refuses the parent directory by any of its names, for it leads out of a container. An empty part is one of them
+// ("a//b"), but a single '/' at the end is not.
 static bool VYR_CheckStoragePath(const char *path) {
   if (strchr(path, '\\')) {
     return VYR_SetError("Windows-style path separators ('\\') not permitted, use '/' instead.");
   }
-  if (strchr(path, ':')) return VYR_SetError("Absolute paths not permitted");
   for (const char *part = path; *part;) {
     size_t length = strcspn(part, "/");
     if (!length || (length <= 2 && !strncmp(part, "..", length))) return VYR_SetError("Relative paths not permitted");

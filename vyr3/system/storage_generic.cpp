@@ -12,7 +12,11 @@
 
 // The userdata of a container is its directory, with the separator that belongs behind it.
 static OwnedMemory<char> Join(void *base, const char *path) {
-  return OwnedMemory<char>(JoinPath(static_cast<const char *>(base), path));
+  const auto *directory = static_cast<const char *>(base);
+  // Behind a directory a ':' is a part of a name, such as "12:30.txt".
+  const bool leads_out = !*directory && strchr(path, ':');
+  if (leads_out) VYR_SetError("Absolute paths not permitted");
+  return OwnedMemory<char>(leads_out ? nullptr : JoinPath(directory, path));
 }
 
 static bool GenericClose(void *base) {

@@ -26,6 +26,7 @@ enum : uint32_t { DOS_FIB = 2 };                                               /
 
 enum : int32_t {  // IoErr
   ERROR_NO_FREE_STORE = 103,
+  ERROR_TASK_TABLE_FULL = 105,  // too many open files
   ERROR_BAD_NUMBER = 115,
   ERROR_REQUIRED_ARG_MISSING = 116,
   ERROR_KEY_NEEDS_ARG = 117,
@@ -94,6 +95,7 @@ bool Close(FileHandle *file);  // false: what was written may be lost. The handl
 int32_t Read(FileHandle *file, void *buffer, int32_t size);
 int32_t Write(FileHandle *file, const void *buffer, int32_t size);
 bool Flush(FileHandle *file);
+bool FlushDisk(FileHandle *file);  // waits until all that was written has reached the disk
 // The OLD position, or -1: also for a place beyond the end of the file, where nothing can stand.
 int64_t Seek64(FileHandle *file, int64_t offset, int32_t from);
 bool ExamineFH64(FileHandle *file, FileInfoBlock *info, const void *tags = nullptr);

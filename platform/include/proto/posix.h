@@ -13,10 +13,8 @@ struct FileStatus {
   enum Kind : uint32_t { kOther, kRegular, kDirectory } kind;
   int64_t size;
   int64_t changed, modified, accessed;  // seconds since 1970 UTC; changed: of the status
-  uint32_t mode, links;                 // who may do what; how many names it has, 0 just after another took its place
-  uint32_t owner, group;
+  uint32_t mode;                        // who may do what
 };
-constexpr int kMayWrite = 2;
 struct Directory;
 struct DirectoryEntry {
   const char *name;  // until the next readdir or closedir
@@ -43,10 +41,6 @@ Directory *opendir(const char *path);
 DirectoryEntry *readdir(Directory *directory);  // also "." and ".."
 int closedir(Directory *directory);
 int stat(const char *path, FileStatus *status);
-int lstat(const char *path, FileStatus *status);  // of a link itself
-int access(const char *path, int mode);           // kMayWrite
-int chmod(const char *path, uint32_t mode);
-int chown(const char *path, uint32_t owner, uint32_t group);
 int mkdir(const char *path, uint32_t mode);
 int mknod(const char *path, uint32_t mode);  // a new, empty file; never one that is there
 int remove(const char *path);                // a file or an empty directory

@@ -28,6 +28,7 @@ TEST(Charset, ComesFromTheLocale) {
       {nullptr, nullptr, nullptr, "ASCII"},
       {nullptr, "en_GB.UTF-8", "C", "UTF-8"},
       {"", "en_GB.UTF-8", nullptr, "ASCII"},
+      {"POSIX", nullptr, nullptr, "ASCII"},  // there was once no converter for it
   };
   for (auto &c : cases) {
     const char *names[] = {"LC_ALL", "LC_CTYPE", "LC_MESSAGES", "LANG"},
