@@ -2,6 +2,7 @@
 #include "platform/host/desktop.h"
 
 #include <poll.h>
+#include <pthread.h>
 #include <sys/eventfd.h>
 #include <unistd.h>
 
@@ -20,8 +21,7 @@ enum State : uint32_t { kUnused, kConnecting, kOpen, kGone };
 constinit std::atomic<uint32_t> state = kUnused;
 constinit std::atomic<bool> ending = false;
 constinit std::atomic<int> alarm_handle = -1;
-constinit pid_t owner = 0;  // not a child that it forked
-HostFacts facts;            // written before kOpen
+HostFacts facts;  // written before kOpen
 
 enum Outcome : uint32_t { kWaits, kDone, kDropped };
 struct Request {
@@ -33,7 +33,15 @@ struct Queue {
   std::deque<Request> requests;
   std::atomic<uint32_t> *current = nullptr;  // whose request runs
 };
-Queue &queue = *new Queue;  // programs may end late
+Queue *queue = new Queue;  // programs may end late
+
+// A process that was forked has none of the threads, and makes a connection of its own when it wants one.
+void StartAnew() {
+  if (state == kGone) return;
+  queue = new Queue;
+  state = kUnused;
+}
+const int is_told_of_forks = pthread_atfork(nullptr, nullptr, StartAnew);
 
 // Who waits may be gone as soon as it knows; then waking its address does no harm.
 void Tell(std::atomic<uint32_t> *outcome, Outcome what) {
@@ -51,9 +59,9 @@ void SetState(State now) {
 void Leave() {
   std::deque<Request> dropped;
   {
-    std::lock_guard guard(queue.lock);
-    dropped.swap(queue.requests);
-    Tell(std::exchange(queue.current, nullptr), kDropped);
+    std::lock_guard guard(queue->lock);
+    dropped.swap(queue->requests);
+    Tell(std::exchange(queue->current, nullptr), kDropped);
     SetState(kGone);
   }
   for (Request &request : dropped) Tell(request.outcome, kDropped);
@@ -65,23 +73,28 @@ void LoseConnection() {
 }
 
 void Run() {
-  static HostDesktop &desktop = *new HostDesktop;  // never closed: the process ends with it
-  if (x11::Load(&desktop.x) && (desktop.display = x11::Connect(&desktop.x, LoseConnection))) {
+  HostDesktop &desktop = *new HostDesktop;  // never closed: the process ends with it
+  const char *problem = "There is no libX11.so.6 to reach the desktop with";
+  if (x11::Load(&desktop.x)) {
+    problem = "The desktop that DISPLAY names can't be reached";
+    desktop.display = x11::Connect(&desktop.x, LoseConnection);
+  }
+  if (desktop.display) {
     desktop.keyboard.Open(&desktop.x, desktop.display);
     SetLayout(desktop.keyboard.ReadLayout(0));
     facts.monitor = FindRoom(desktop.x, desktop.display);
     SetState(kOpen);
     ViewDesktop(&desktop);
+    problem = "The desktop that DISPLAY names has too few colours";
   }
   Leave();
-  if (!ending) GoOnWithoutDesktop(desktop.x.OpenDisplay);
+  if (!ending) GoOnWithoutDesktop(problem);
 }
 
 bool Start() {
   uint32_t found = kUnused;
   if (!state.compare_exchange_strong(found, kConnecting)) return found != kGone;
   const char *name = getenv("DISPLAY");
-  owner = getpid();
   if (name && *name) alarm_handle = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
   if (alarm_handle >= 0 && StartThread(Run)) return true;
   Leave();
@@ -91,9 +104,9 @@ bool Start() {
 bool Post(Request request) {
   if (!Start()) return false;
   {
-    std::lock_guard guard(queue.lock);
+    std::lock_guard guard(queue->lock);
     if (state == kGone) return false;
-    queue.requests.push_back(std::move(request));
+    queue->requests.push_back(std::move(request));
   }
   WakeViewer();
   return true;
@@ -106,7 +119,7 @@ struct Owner {
     constexpr int64_t kPatience = 1'000'000'000, kStep = kPatience / 100;
     ending = true;
     uint32_t found = kUnused;
-    if (state.compare_exchange_strong(found, kGone) || owner != getpid()) return;
+    if (state.compare_exchange_strong(found, kGone)) return;
     WakeViewer();
     for (int64_t waited = 0; state != kGone && waited < kPatience; waited += kStep) SleepOn(&state, state, kStep);
   }
@@ -125,7 +138,10 @@ bool CallDesktop(const HostRequest &request) {
 
 const HostFacts *FindDesktop() {
   if (!Start()) return nullptr;
-  while (state == kConnecting) SleepOn(&state, kConnecting);
+  // It may not answer. Who wants to end the program meanwhile is heard.
+  constexpr uint32_t kControlC = 0x1000;
+  constexpr int64_t kMoment = 50'000'000;
+  while (state == kConnecting && !(SetSignal(0, 0) & kControlC)) SleepOn(&state, kConnecting, kMoment);
   return state == kOpen ? &facts : nullptr;
 }
 
@@ -147,15 +163,15 @@ void RunRequests(HostDesktop *desktop) {
   for (;;) {
     Request request;
     {
-      std::lock_guard guard(queue.lock);
-      if (queue.requests.empty()) return;
-      request = std::move(queue.requests.front());
-      queue.requests.pop_front();
-      queue.current = request.outcome;
+      std::lock_guard guard(queue->lock);
+      if (queue->requests.empty()) return;
+      request = std::move(queue->requests.front());
+      queue->requests.pop_front();
+      queue->current = request.outcome;
     }
     request.run(desktop);
-    std::lock_guard guard(queue.lock);
-    Tell(std::exchange(queue.current, nullptr), kDone);
+    std::lock_guard guard(queue->lock);
+    Tell(std::exchange(queue->current, nullptr), kDone);
   }
 }
 }  // namespace morphos

@@ -45,8 +45,7 @@ bool SleepForDesktop(HostDesktop *desktop);  // until there are events or somebo
 void RunRequests(HostDesktop *desktop);
 // Its own part: shows the desk until it shall end, or at once returns when this desktop can't.
 void ViewDesktop(HostDesktop *desktop);
-void SetLayout(const KeyLayout &layout);  // of the user's keyboard, now
-void GoOnWithoutDesktop(bool has_x11);    // it can't be shown
-void LoseDesktop();                       // it was shown, but no more: the user has logged out, say
+void GoOnWithoutDesktop(const char *why);  // it can't be shown
+void LoseDesktop();                        // it was shown, but no more: the user has logged out, say
 
 }  // namespace morphos

@@ -18,6 +18,7 @@
 #include "platform/host/desktop.h"
 #include "platform/host/drop.h"
 #include "platform/host/picture.h"
+#include "platform/host/room.h"
 #include "platform/host/scale.h"
 #include "platform/intuition/intuition_p.h"
 
@@ -35,7 +36,8 @@ Front LookAtFront() {
   if (screens.empty()) return {};
   const ScreenRecord *screen = screens.front();
   bool stops_blanker = std::any_of(screens.begin(), screens.end(), [](auto *each) { return each->stop_blanker; });
-  const char *title = desk.active ? desk.active->Title : nullptr;
+  const WindowRecord *window = desk.active ? desk.active : desk.resting;  // while the user works elsewhere
+  const char *title = window ? window->Title : nullptr;
   bool has_title = title && title != reinterpret_cast<const char *>(-1);
   return {!screen->windows.empty(), IsFixed(screen), stops_blanker, has_title ? title : ""};
 }
@@ -113,21 +115,38 @@ class Viewer {
                        x11::kExposeEvents | x11::kBoxEvents | x11::kFocusEvents);
     close_request_ = x_.InternAtom(display_, "WM_DELETE_WINDOW", false);
     x_.SetWMProtocols(display_, window_, &close_request_, 1);
-    std::string name = program_invocation_short_name;
-    SetText("WM_CLASS", "STRING", name + '\0' + name + '\0');
+    DescribeWindow();
     const char nothing[1] = {};
     x11::Id blank = x_.CreateBitmapFromData(display_, window_, nothing, 1, 1);
     uint16_t black[8] = {};
     x_.DefineCursor(display_, window_, x_.CreatePixmapCursor(display_, blank, blank, black, black, 0, 0));
     drops_.Open(&x_, display_, window_);
+    x_.SelectInput(display_, root, x11::kBoxEvents);  // its size may change
     x_.MapRaised(display_, window_);
     changed_ = true;
   }
 
+  // For those who manage windows and list programs. They look when the window appears.
+  void DescribeWindow() {
+    const std::string name = program_invocation_short_name;
+    char machine[256] = {};
+    gethostname(machine, sizeof machine - 1);
+    SetText("WM_CLASS", "STRING", name + '\0' + name + '\0');
+    SetText("WM_CLIENT_MACHINE", "STRING", machine);
+    SetNumbers("_NET_WM_PID", "CARDINAL", {getpid()});
+    constexpr long kTakesKeys = 1, kHasState = 2, kNormal = 1;
+    SetNumbers("WM_HINTS", "WM_HINTS", {kTakesKeys | kHasState, true, kNormal, 0, 0, 0, 0, 0, 0});
+    ShowTitle(front_.title);
+  }
+
+  static constexpr int kReplace = 0;
   void SetText(const char *property, const char *type, const std::string &text) {
-    constexpr int kBytes = 8, kReplace = 0;
     x_.ChangeProperty(display_, window_, x_.InternAtom(display_, property, false), x_.InternAtom(display_, type, false),
-                      kBytes, kReplace, reinterpret_cast<const unsigned char *>(text.data()), int(text.size()));
+                      8, kReplace, reinterpret_cast<const unsigned char *>(text.data()), int(text.size()));
+  }
+  void SetNumbers(const char *property, const char *type, const std::vector<long> &numbers) {
+    x_.ChangeProperty(display_, window_, x_.InternAtom(display_, property, false), x_.InternAtom(display_, type, false),
+                      32, kReplace, reinterpret_cast<const unsigned char *>(numbers.data()), int(numbers.size()));
   }
 
   void ShowTitle(std::string title) {
@@ -138,15 +157,37 @@ class Viewer {
     SetText("_NET_WM_NAME", "UTF8_STRING", title_);
   }
 
-  // A full screen is one on the user's desktop, too, if that has someone who manages its windows.
+  // A full screen is one on the user's desktop, too. Not all who manage windows there know such.
   void FillDesktop(bool fill) {
     if (fill == is_filling_) return;
     is_filling_ = fill;
     if (fill)
-      small_width_ = width_, small_height_ = height_;
+      small_ = FindWindow();
     else
-      is_shrinking_ = width_ != small_width_ || height_ != small_height_;
-    AskForState("_NET_WM_STATE_FULLSCREEN", fill);
+      is_shrinking_ = width_ != small_.Width() || height_ != small_.Height();
+    constexpr char kState[] = "_NET_WM_STATE_FULLSCREEN";
+    if (!covers_ && ManagerKnows(x_, display_, kState)) return AskForState(kState, fill);
+    covers_ = fill;
+    PlaceWindow(fill ? FindMonitor(x_, display_) : small_);
+  }
+  Area FindWindow() {
+    int x = 0, y = 0;
+    x11::Id child;
+    x_.TranslateCoordinates(display_, window_, x_.DefaultRootWindow(display_), 0, 0, &x, &y, &child);
+    return {x, y, x + width_, y + height_};
+  }
+  void PlaceWindow(const Area &place) {
+    place_ = place;
+    x_.MoveResizeWindow(display_, window_, place.left - frame_left_, place.top - frame_top_, unsigned(place.Width()),
+                        unsigned(place.Height()));
+  }
+  // Where there is a frame, that was placed instead of what is in it.
+  void LeaveOutFrame() {
+    const Area window = FindWindow();
+    const int left = window.left - place_.left, top = window.top - place_.top;
+    if (frame_left_ || frame_top_ || (!left && !top)) return;
+    frame_left_ = left, frame_top_ = top;
+    PlaceWindow(place_);
   }
 
   void AskForState(const char *state, bool on) {
@@ -163,7 +204,9 @@ class Viewer {
 
   // The desktop counts how often it was asked.
   void StopBlanker(bool stop) {
-    if (std::exchange(stops_blanker_, stop) != stop && x_.ScreenSaverSuspend) x_.ScreenSaverSuspend(display_, stop);
+    if (std::exchange(stops_blanker_, stop) == stop || !x_.ScreenSaverQueryExtension) return;
+    int event, error;
+    if (x_.ScreenSaverQueryExtension(display_, &event, &error)) x_.ScreenSaverSuspend(display_, stop);
   }
 
   bool FitsDesktop() const { return !front_.is_fixed && !is_shrinking_; }
@@ -226,7 +269,9 @@ class Viewer {
       case x11::kExpose:
         return Uncover(event.area);
       case x11::kConfigure:
-        return TakeSize(event.box);
+        if (event.box.changed == window_) return TakeSize(event.box);
+        if (covers_) PlaceWindow(FindMonitor(x_, display_));
+        return;
       case x11::kDestroy:  // not by this program
         return LoseDesktop();
       case x11::kAnswer:
@@ -246,33 +291,21 @@ class Viewer {
     if (std::exchange(group_, group) != group) SetLayout(desktop_.keyboard.ReadLayout(group));
     uint8_t raw = desktop_.keyboard.PressedKey(press.detail, press.state);
     uint32_t character = desktop_.keyboard.Type(&press);
-    held_[press.detail & 0xFF] = raw | IECODE_UP_PREFIX;
+    held_.Press(press.detail, raw);
     FeedKey(raw, character);
   }
-  // Several keys may be one to the system, as both Control keys are.
   void ReleaseKey(unsigned code) {
-    uint8_t up = std::exchange(held_[code & 0xFF], 0);
-    if (up && !memchr(held_, up, sizeof held_)) FeedKey(up, 0);
+    if (uint8_t up = held_.Release(code)) FeedKey(up, 0);
   }
   void LoseFocus(bool for_a_moment) {
     is_away_ = is_away_ || !for_a_moment;
-    memset(held_, 0, sizeof held_);
+    held_.Forget();
     ReleaseKeys();
   }
-  // Shift may have gone down elsewhere, and goes up here.
   void TakeQualifiers(const x11::KeysEvent &event) {
-    constexpr uint8_t kFirstQualifierKey = 0x60, kCapsLock = 0x62, kLastQualifierKey = 0x67;
     int x, y;
-    unsigned qualifiers = QueryPointer(&x, &y) & x11::kLock ? IEQUALIFIER_CAPSLOCK : 0;
-    for (unsigned code = 8; code < std::size(held_); ++code) {
-      bool down = event.keys[code / 8] >> code % 8 & 1;
-      if (!down) held_[code] = 0;
-      uint8_t raw = down ? desktop_.keyboard.RawKey(code) : 0;
-      if (raw < kFirstQualifierKey || raw > kLastQualifierKey || raw == kCapsLock) continue;
-      held_[code] = raw | IECODE_UP_PREFIX;
-      qualifiers |= 1u << (raw - kFirstQualifierKey);
-    }
-    FeedQualifiers(uint16_t(qualifiers));
+    unsigned caps_lock = QueryPointer(&x, &y) & x11::kLock ? IEQUALIFIER_CAPSLOCK : 0;
+    FeedQualifiers(uint16_t(caps_lock | held_.TakeQualifiers(event.keys, desktop_.keyboard)));
   }
   // Where it is in the window, and the state of the keyboard.
   unsigned QueryPointer(int *x, int *y) {
@@ -367,6 +400,7 @@ class Viewer {
   }
   void TakeSize(const x11::BoxEvent &event) {
     moved_ = changed_ = true;
+    if (covers_) LeaveOutFrame();
     if (event.width == width_ && event.height == height_) return;
     width_ = event.width, height_ = event.height;
     is_shrinking_ = false;
@@ -390,19 +424,22 @@ class Viewer {
   bool changed_ = true;  // there is something to draw
   bool moved_ = false;   // the window, perhaps from under the pointer
   x11::Id window_ = 0, close_request_ = 0;
-  int width_ = 0, height_ = 0;              // of the window
-  int small_width_ = 0, small_height_ = 0;  // before it filled the desktop
+  int width_ = 0, height_ = 0;  // of the window
   int screen_width_ = 0, screen_height_ = 0;
   bool is_filling_ = false, is_shrinking_ = false;
+  Area small_ = {};                     // where it was before it filled the desktop
+  bool covers_ = false;                 // it does so by its own size and place,
+  Area place_ = {};                     // which are these,
+  int frame_left_ = 0, frame_top_ = 0;  // and has a frame all the same
   bool stops_blanker_ = false;
   Front front_;  // when the picture was last brought up to date
   std::string title_;
   HostPicture picture_;
   Scaler scaler_;
   HostDropTarget drops_;
-  uint8_t held_[256] = {};  // what each key that is down sends when it goes up
-  unsigned group_ = 0;      // of the user's layouts
-  bool is_away_ = false;    // the user works with another window
+  HeldKeys held_;
+  unsigned group_ = 0;    // of the user's layouts
+  bool is_away_ = false;  // the user works with another window
   bool captured_ = false, centering_ = false, held_pointer_ = false;
   bool caged_ = false;  // the pointer stays in the cage
   Area cage_ = {};      // on the screen
@@ -439,10 +476,8 @@ const bool is_watching = [] {
 
 void ViewDesktop(HostDesktop *desktop) { Viewer(desktop).Run(); }
 
-void GoOnWithoutDesktop(bool has_x11) {
-  fprintf(stderr, "%s: windows are drawn in memory only. CTRL-C ends the program.\n",
-          has_x11 ? "The desktop that DISPLAY names can't be reached"
-                  : "There is no libX11.so.6 to reach the desktop with");
+void GoOnWithoutDesktop(const char *why) {
+  fprintf(stderr, "%s: windows are drawn in memory only. CTRL-C ends the program.\n", why);
   OnPictureChange(nullptr, nullptr);
   Change change;
   CancelRequesters();
@@ -455,20 +490,5 @@ void LoseDesktop() {
   for (int heard = 0; heard < 10; sleep(1)) heard += SwitchOff();
   signal(SIGTERM, SIG_DFL);
   kill(getpid(), SIGTERM);
-}
-
-static constinit std::atomic<uint32_t> characters[128][4] = {};  // as in KeyLayout
-
-void SetLayout(const KeyLayout &layout) {
-  for (size_t key = 0; key < std::size(characters); ++key)
-    std::copy_n(layout.characters[key], std::size(characters[key]), characters[key]);
-}
-
-bool HostKeyCharacter(uint8_t raw_key, uint16_t qualifiers, uint32_t *character) {
-  if (!FindDesktop() || raw_key >= std::size(characters)) return false;
-  int shift = (qualifiers & (IEQUALIFIER_LSHIFT | IEQUALIFIER_RSHIFT)) != 0;
-  int caps_lock = (qualifiers & IEQUALIFIER_CAPSLOCK) != 0;
-  *character = characters[raw_key][shift + 2 * caps_lock];
-  return true;
 }
 }  // namespace morphos

@@ -2,11 +2,17 @@
 #include "platform/host/keys.h"
 
 #include <dlfcn.h>
+#include <proto/input.h>
 
+#include <algorithm>
+#include <atomic>
 #include <cstdlib>
 #include <cstring>
 #include <iterator>
 #include <utility>
+
+#include "platform/host/desktop.h"
+#include "platform/host/host.h"
 
 inline namespace morphos {
 namespace {
@@ -214,5 +220,43 @@ KeyLayout HostKeyboard::ReadLayout(unsigned group) const {
     }
   }
   return layout;
+}
+
+void HeldKeys::Press(unsigned code, uint8_t raw) { ups_[code & 0xFF] = raw | IECODE_UP_PREFIX; }
+
+uint8_t HeldKeys::Release(unsigned code) {
+  uint8_t up = std::exchange(ups_[code & 0xFF], 0);
+  return up && !memchr(ups_, up, sizeof ups_) ? up : 0;
+}
+
+void HeldKeys::Forget() { memset(ups_, 0, sizeof ups_); }
+
+unsigned HeldKeys::TakeQualifiers(const unsigned char *pressed, const HostKeyboard &keyboard) {
+  constexpr uint8_t kFirst = 0x60, kCapsLock = 0x62, kLast = 0x67;
+  unsigned qualifiers = 0;
+  for (unsigned code = 8; code < std::size(ups_); ++code) {
+    bool down = pressed[code / 8] >> code % 8 & 1;
+    if (!down) ups_[code] = 0;
+    uint8_t raw = down ? keyboard.RawKey(code) : 0;
+    if (raw < kFirst || raw > kLast || raw == kCapsLock) continue;
+    Press(code, raw);
+    qualifiers |= 1u << (raw - kFirst);
+  }
+  return qualifiers;
+}
+
+static constinit std::atomic<uint32_t> characters[128][4] = {};  // as in KeyLayout
+
+void SetLayout(const KeyLayout &layout) {
+  for (size_t key = 0; key < std::size(characters); ++key)
+    std::copy_n(layout.characters[key], std::size(characters[key]), characters[key]);
+}
+
+bool HostKeyCharacter(uint8_t raw_key, uint16_t qualifiers, uint32_t *character) {
+  if (!FindDesktop() || raw_key >= std::size(characters)) return false;
+  int shift = (qualifiers & (IEQUALIFIER_LSHIFT | IEQUALIFIER_RSHIFT)) != 0;
+  int caps_lock = (qualifiers & IEQUALIFIER_CAPSLOCK) != 0;
+  *character = characters[raw_key][shift + 2 * caps_lock];
+  return true;
 }
 }  // namespace morphos

@@ -41,4 +41,20 @@ class HostKeyboard {
   } composer_;
 };
 
+// The keys that are down, by the codes of the desktop.
+class HeldKeys {
+ public:
+  void Press(unsigned code, uint8_t raw);
+  uint8_t Release(unsigned code);  // what to send; 0 for nothing: several keys may be one, as both Control keys are
+  void Forget();
+  // Qualifiers may have gone down elsewhere, and go up here. pressed has a bit for each code; the result one for each
+  // key from the left shift on.
+  unsigned TakeQualifiers(const unsigned char *pressed, const HostKeyboard &keyboard);
+
+ private:
+  uint8_t ups_[256] = {};  // what each one sends when it goes up
+};
+
+void SetLayout(const KeyLayout &layout);  // of the user's keyboard, now
+
 }  // namespace morphos

@@ -5,8 +5,8 @@
 #include <sys/shm.h>
 
 #include <bit>
-#include <cstdio>
 #include <cstdlib>
+#include <new>
 
 inline namespace morphos {
 
@@ -15,16 +15,14 @@ constexpr int kByteOrder = std::endian::native == std::endian::big;
 // The desktop takes back what it shares when the program ends: asking it could take long.
 HostPicture::~HostPicture() {
   if (image_) x_->Free(image_);
-  if (!is_shared_) free(pixels_);
+  if (!memory_.shared) free(memory_.pixels);
 }
 
 bool HostPicture::Open(const x11::Library *x, x11::Display *display) {
   x_ = x;
   display_ = display;
   can_share_ = x->ShmQueryExtension && x->ShmQueryExtension(display) && x->ImageByteOrder(display) == kByteOrder;
-  if (Resize(1, 1) && ReadFormat()) return true;
-  if (image_) fprintf(stderr, "Its pixels of %d bits are of an unknown kind. ", image_->bits_per_pixel);
-  return false;
+  return Resize(1, 1) && ReadFormat();
 }
 
 bool HostPicture::ReadFormat() {
@@ -50,62 +48,81 @@ void HostPicture::Convert(const Area &area) {
   }
 }
 
-void HostPicture::Release() {
-  if (is_shared_) {
-    x_->ShmDetach(display_, &shared_);
+void HostPicture::Release(Memory *memory) {
+  if (memory->shared) {
+    x_->ShmDetach(display_, memory->shared);
     x_->Sync(display_, false);
-    shmdt(pixels_);
+    shmdt(memory->pixels);
+    delete memory->shared;
   } else {
-    free(pixels_);
+    free(memory->pixels);
   }
-  pixels_ = nullptr;
-  size_ = 0;
-  is_shared_ = false;
+  *memory = {};
 }
 
-bool HostPicture::Share(size_t size) {
+bool HostPicture::Share(size_t size, Memory *memory) {
   if (!can_share_) return false;
-  shared_.number = shmget(IPC_PRIVATE, size, IPC_CREAT | 0600);
-  if (shared_.number < 0) return false;
-  void *memory = shmat(shared_.number, nullptr, 0);
-  bool mapped = memory != reinterpret_cast<void *>(-1);
-  if (mapped) {
-    shared_.address = static_cast<char *>(memory);
+  x11::SharedMemory shared = {};
+  shared.number = shmget(IPC_PRIVATE, size, IPC_CREAT | 0600);
+  if (shared.number < 0) return false;
+  void *place = shmat(shared.number, nullptr, 0);
+  if (place != reinterpret_cast<void *>(-1)) {
+    shared.address = static_cast<char *>(place);
     // A desktop on another machine refuses; it says so later.
     x_->Sync(display_, false);
     int errors = x11::CountErrors();
-    bool attached = x_->ShmAttach(display_, &shared_);
+    bool attached = x_->ShmAttach(display_, &shared);
     x_->Sync(display_, false);
-    is_shared_ = attached && errors == x11::CountErrors();
-    if (!is_shared_) shmdt(memory);
+    can_share_ = attached && errors == x11::CountErrors();
+    if (can_share_)
+      *memory = {static_cast<uint32_t *>(place), size, new x11::SharedMemory(shared)};
+    else
+      shmdt(place);
   }
-  shmctl(shared_.number, IPC_RMID, nullptr);  // gone with its last user
-  can_share_ = is_shared_;
-  if (is_shared_) pixels_ = static_cast<uint32_t *>(memory);
-  return is_shared_;
+  shmctl(shared.number, IPC_RMID, nullptr);  // gone with its last user
+  return memory->shared;
+}
+
+bool HostPicture::Allocate(size_t size, Memory *memory) {
+  if (Share(size, memory)) return true;
+  *memory = {static_cast<uint32_t *>(malloc(size)), size};
+  return memory->pixels;
+}
+
+static bool Fill(std::vector<uint32_t> *pixels, size_t count) {
+  try {
+    pixels->assign(count, 0);
+  } catch (const std::bad_alloc &) {
+    return false;
+  }
+  return true;
 }
 
 bool HostPicture::Resize(int width, int height) {
-  size_t size = size_t(width) * size_t(height) * 4;
-  if (size > size_) {
-    Release();
-    size += size / 4;  // the user may still be pulling
-    if (!Share(size)) pixels_ = static_cast<uint32_t *>(malloc(size));
-    if (!pixels_) return false;
-    size_ = size;
-  }
-  if (image_) x_->Free(image_);
+  const size_t count = size_t(width) * size_t(height), size = count * 4;
+  const bool grows = size > memory_.size;
+  Memory memory = grows ? Memory() : memory_;
+  if (grows && !Allocate(size + size / 4, &memory)) return false;  // the user may still be pulling
   int screen = x_->DefaultScreen(display_);
   x11::Visual *visual = x_->DefaultVisual(display_, screen);
   auto depth = unsigned(x_->DefaultDepth(display_, screen));
-  auto *data = reinterpret_cast<char *>(pixels_);
-  image_ =
-      is_shared_
-          ? x_->ShmCreateImage(display_, visual, depth, x11::kPixels, data, &shared_, unsigned(width), unsigned(height))
-          : x_->CreateImage(display_, visual, depth, x11::kPixels, 0, data, unsigned(width), unsigned(height), 32, 0);
-  if (!image_) return false;
+  auto *data = reinterpret_cast<char *>(memory.pixels);
+  x11::Image *image = memory.shared ? x_->ShmCreateImage(display_, visual, depth, x11::kPixels, data, memory.shared,
+                                                         unsigned(width), unsigned(height))
+                                    : x_->CreateImage(display_, visual, depth, x11::kPixels, 0, data, unsigned(width),
+                                                      unsigned(height), 32, 0);
+  std::vector<uint32_t> own_pixels;
+  if (!image || (converts_ && !Fill(&own_pixels, count))) {
+    if (image) x_->Free(image);
+    if (grows) Release(&memory);
+    return false;
+  }
+  if (grows) Release(&memory_);
+  if (image_) x_->Free(image_);
+  memory_ = memory;
+  image_ = image;
   image_->byte_order = kByteOrder;
-  if (converts_) own_pixels_.assign(size_t(width) * size_t(height), 0);
+  own_pixels_.swap(own_pixels);
   width_ = width, height_ = height;
   return true;
 }
@@ -117,16 +134,16 @@ void HostPicture::Show(x11::Id window, const std::vector<Area> &areas) {
     int x = area.left, y = area.top;
     if (converts_) image_->bits_per_pixel == 16 ? Convert<uint16_t>(area) : Convert<uint32_t>(area);
     bool last = &area == &areas.back();
-    if (is_shared_)
+    if (memory_.shared)
       x_->ShmPutImage(display_, window, context, image_, x, y, x, y, width, height, last);
     else
       x_->PutImage(display_, window, context, image_, x, y, x, y, width, height);
-    busy_ = is_shared_;
+    busy_ = memory_.shared;
   }
   x_->Flush(display_);
 }
 
 void HostPicture::TakeEvent(const x11::Event &event) {
-  if (is_shared_ && event.head.type == x_->ShmGetEventBase(display_)) busy_ = false;
+  if (memory_.shared && event.head.type == x_->ShmGetEventBase(display_)) busy_ = false;
 }
 }  // namespace morphos

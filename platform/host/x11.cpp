@@ -45,6 +45,8 @@ bool FindCore(Library *x) {
   finder.Find("SelectInput", x->SelectInput);
   finder.Find("MapRaised", x->MapRaised);
   finder.Find("DestroyWindow", x->DestroyWindow);
+  finder.Find("MoveResizeWindow", x->MoveResizeWindow);
+  finder.Find("GetWindowAttributes", x->GetWindowAttributes);
   finder.Find("ChangeWindowAttributes", x->ChangeWindowAttributes);
   finder.Find("InternAtom", x->InternAtom);
   finder.Find("SetWMProtocols", x->SetWMProtocols);
@@ -80,7 +82,9 @@ void FindMonitors(Library *x) {
 
 void FindScreenSaver(Library *x) {
   Finder finder = {dlopen("libXss.so.1", RTLD_NOW)};
+  finder.Find("ScreenSaverQueryExtension", x->ScreenSaverQueryExtension);
   finder.Find("ScreenSaverSuspend", x->ScreenSaverSuspend);
+  if (!finder.all) x->ScreenSaverQueryExtension = nullptr;
 }
 
 void FindSelectionOwners(Library *x) {
@@ -137,8 +141,9 @@ Display *Connect(const Library *library, void (*lost)()) {
   own = display;
   if (!display) return nullptr;
   own_loss = lost;
-  others = library->SetErrorHandler(TakeError);
-  others_loss = library->SetIOErrorHandler(TakeLoss);
+  // Where they are ours already, this process is the child of one that had a desktop.
+  if (ErrorHandler former = library->SetErrorHandler(TakeError); former != TakeError) others = former;
+  if (LossHandler former = library->SetIOErrorHandler(TakeLoss); former != TakeLoss) others_loss = former;
   return display;
 }
 

@@ -23,6 +23,20 @@ struct WindowSettings {
   unsigned long border_color;
   int bit_gravity;  // more follows
 };
+struct WindowFacts {
+  int x, y, width, height, border, depth;
+  Visual *visual;
+  Id root;
+  int kind, bit_gravity, window_gravity, backing;
+  unsigned long backing_planes, backing_pixel;
+  int saves_under;
+  Id colors;
+  int has_colors, map_state;
+  long all_events;  // that anyone wants to hear of
+  long own_events, kept_events;
+  int is_unmanaged;
+  void *screen;
+};
 enum : unsigned long { kSetBitGravity = 0x10 };
 enum : int { kLeftTop = 1 };  // WindowSettings::bit_gravity
 struct SharedMemory {
@@ -145,6 +159,7 @@ enum : long {                                                                   
   kBoxEvents = 0x20000,
   kFocusEvents = 0x200000,
   kPropertyEvents = 0x400000,
+  kManagerEvents = 0x100000,  // only one may have them on the whole desktop
   kWindowManager = 0x180000,  // for SendEvent: who manages the windows
 };
 enum : int { kPixels = 2 };  // Image::format
@@ -178,6 +193,8 @@ struct Library {
   int (*SelectInput)(Display *, Id, long);
   int (*MapRaised)(Display *, Id);
   int (*DestroyWindow)(Display *, Id);
+  int (*MoveResizeWindow)(Display *, Id, int, int, unsigned, unsigned);
+  int (*GetWindowAttributes)(Display *, Id, WindowFacts *);
   int (*ChangeWindowAttributes)(Display *, Id, unsigned long, WindowSettings *);
   Id (*InternAtom)(Display *, const char *, int);
   int (*SetWMProtocols)(Display *, Id, Id *, int);
@@ -210,7 +227,9 @@ struct Library {
   Monitor *(*RRGetMonitors)(Display *, Id, int, int *);
   void (*RRFreeMonitors)(Monitor *);
 
-  void (*ScreenSaverSuspend)(Display *, int);  // may be null
+  // The screen saver: both or none of them.
+  int (*ScreenSaverQueryExtension)(Display *, int *first_event, int *first_error);
+  void (*ScreenSaverSuspend)(Display *, int);
 
   // Who owns a selection: both or none of them.
   int (*FixesQueryExtension)(Display *, int *first_event, int *first_error);
