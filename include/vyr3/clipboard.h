@@ -24,8 +24,8 @@ typedef const void *(*VYR_ClipboardDataCallback)(void *userdata, const char *mim
 /* Called once, when the offer ends: something else was copied, here or in another program. */
 typedef void (*VYR_ClipboardCleanupCallback)(void *userdata);
 
-/* Offers data of several types ("image/png", "text/plain;charset=utf-8"). Other programs get the first one that begins
-   with "text" and has data, so name the plain text before others. cleanup may be NULL. False with an error. */
+/* Offers data of several types ("image/png", "text/plain;charset=utf-8"). Other programs get the plain text only.
+   cleanup may be NULL. False with an error. */
 bool VYR_SetClipboardData(VYR_ClipboardDataCallback callback, VYR_ClipboardCleanupCallback cleanup, void *userdata,
                           const char **mime_types, size_t count);
 bool VYR_ClearClipboardData(void);

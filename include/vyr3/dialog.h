@@ -9,7 +9,7 @@
 extern "C" {
 #endif
 
-/* {"Pictures", "png;jpg"}; "*" stands for all files. */
+/* {"Pictures", "png;jpg"}; "*" stands for all files. The dialog shows what any of its filters allows. */
 typedef struct VYR_DialogFileFilter {
   const char *name;
   const char *pattern;

@@ -149,7 +149,8 @@ float VYR_GetWindowPixelDensity(VYR_Window *window);
 float VYR_GetWindowDisplayScale(VYR_Window *window);
 VYR_PixelFormat VYR_GetWindowPixelFormat(VYR_Window *window);
 
-/* False with an error. What is asked of a hidden window happens when it is shown. */
+/* False with an error. What is asked of a hidden window happens when it is shown. One that is minimized stays so when
+   it is shown: VYR_RestoreWindow brings it back. */
 bool VYR_ShowWindow(VYR_Window *window);
 bool VYR_HideWindow(VYR_Window *window);
 bool VYR_RaiseWindow(VYR_Window *window);

@@ -74,9 +74,9 @@ std::string SizeText(uintmax_t size) {
 std::string DateText(const fs::directory_entry &entry) {
   struct stat file;
   char text[32] = "";
-  if (stat(entry.path().c_str(), &file)) return text;
   tm date;
-  strftime(text, sizeof text, "%Y-%m-%d %H:%M", localtime_r(&file.st_mtime, &date));
+  if (!stat(entry.path().c_str(), &file) && localtime_r(&file.st_mtime, &date))  // no calendar has some dates
+    strftime(text, sizeof text, "%Y-%m-%d %H:%M", &date);
   return text;
 }
 

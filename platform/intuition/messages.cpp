@@ -2,8 +2,7 @@
 //
 // A program that is slow to read finds one message for a whole stroke of the mouse or a drag of the size gadget: the
 // newest numbers go into the message that still waits.
-#include <sys/time.h>
-
+#include <ctime>
 #include <deque>
 
 #include <proto/input.h>
@@ -62,8 +61,8 @@ void Send(WindowRecord *window, uint32_t message_class, const MessageContent &co
   Point mouse = ways ? Point{content.way_x, content.way_y} : Point{window->MouseX, window->MouseY};
   if (Merge(window, message_class, ways, mouse)) return;
   FreeReplied();
-  timeval now;
-  gettimeofday(&now, nullptr);
+  timespec now;
+  clock_gettime(CLOCK_MONOTONIC, &now);  // double clicks are counted with it, also when somebody sets the clock
   auto *message = new MessageRecord{{{}, {Object::kMessage}}};
   message->length = sizeof(IntuiMessage);
   message->Class = message_class;
@@ -71,7 +70,7 @@ void Send(WindowRecord *window, uint32_t message_class, const MessageContent &co
   message->Qualifier = uint16_t(Qualifiers() | (content.repeats ? IEQUALIFIER_REPEAT : 0));
   message->IAddress = content.address;
   message->MouseX = int16_t(mouse.x), message->MouseY = int16_t(mouse.y);
-  message->Seconds = uint32_t(now.tv_sec), message->Micros = uint32_t(now.tv_usec);
+  message->Seconds = uint32_t(now.tv_sec), message->Micros = uint32_t(now.tv_nsec / 1000);
   message->IDCMPWindow = window;
   message->character = content.character;
   message->ways = ways;

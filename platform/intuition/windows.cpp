@@ -39,13 +39,14 @@ Area Grant(const WindowRecord *window, const Area &wanted) {
   return {x.start, y.start, x.start + x.length, y.start + y.length};
 }
 
-// A window that fills its screen without a frame is a full screen: it gets all of the monitor.
-Area GrantAll(WindowRecord *window, const Area &wanted) {
-  Area box = Grant(window, wanted);
+// A window that will fill its screen without a frame is a full screen: the screen grows to all of the monitor for it,
+// and so does what the window wants.
+void MakeRoomForFullScreen(WindowRecord *window, Area *wanted) {
+  if (!(window->Flags & WFLG_BORDERLESS)) return;
+  const Area box = Grant(window, *wanted);
   ScreenRecord *screen = window->home;
-  bool fills = window->Flags & WFLG_BORDERLESS && box.left <= 0 && box.top <= 0 && box.right >= screen->Width &&
-               box.bottom >= screen->Height;
-  return fills && GiveWholeMonitor(screen) ? Whole(screen->RastPort.BitMap) : box;
+  const bool fills = box.left <= 0 && box.top <= 0 && box.right >= screen->Width && box.bottom >= screen->Height;
+  if (fills && GiveWholeMonitor(screen)) *wanted = Whole(screen->RastPort.BitMap);
 }
 
 void StoreBox(WindowRecord *window, const Area &box) {
@@ -116,7 +117,8 @@ WindowRecord *AddWindow(const WindowPlan &plan) {
   Area outer = plan.inner;
   outer.right += window->BorderLeft + window->BorderRight;
   outer.bottom += window->BorderTop + window->BorderBottom;
-  StoreBox(window, GrantAll(window, outer));
+  MakeRoomForFullScreen(window, &outer);
+  StoreBox(window, Grant(window, outer));
   if (!SetPixels(window, window->Width, window->Height)) {
     delete window;
     return nullptr;
@@ -142,7 +144,8 @@ void RemoveWindow(WindowRecord *window) {
 }
 
 void SetBox(WindowRecord *window, Area wanted) {
-  Area box = GrantAll(window, wanted), former = window->Box();
+  MakeRoomForFullScreen(window, &wanted);
+  const Area box = Grant(window, wanted), former = window->Box();
   bool sized = box.Width() != former.Width() || box.Height() != former.Height();
   if (sized && !SetPixels(window, box.Width(), box.Height())) return;
   if (!sized && box.left == former.left && box.top == former.top) return;

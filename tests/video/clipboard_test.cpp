@@ -135,7 +135,7 @@ TEST_F(Clipboard, OffersDataUntilItIsReplaced) {
   EXPECT_FALSE(VYR_GetClipboardData("image/none", &size));
   EXPECT_FALSE(VYR_HasClipboardData("image/gif"));
 
-  EXPECT_TRUE(second.Show({"text/plain", "text/html"}));
+  EXPECT_TRUE(second.Show({"text/html", "text/plain"}));
   EXPECT_EQ(first.cleanups, 1);
   EXPECT_EQ(Text(), "content");
   EXPECT_EQ(Take(static_cast<char *>(VYR_GetClipboardData("text/html", &size))), "<br/>");
@@ -149,6 +149,30 @@ TEST_F(Clipboard, OffersDataUntilItIsReplaced) {
   EXPECT_FALSE(VYR_SetClipboardText("x"));
   EXPECT_FALSE(VYR_HasClipboardText());
   EXPECT_EQ(Text(), "");
+}
+
+// Programs that offer formatted text as well once had its tags pasted elsewhere.
+TEST_F(Clipboard, OnlyPlainTextIsForAll) {
+  Offer offer;
+  EXPECT_TRUE(offer.Show({"text/html", "text/plain"}));
+  VYR_Quit();
+  ASSERT_TRUE(VYR_Init(VYR_INIT_VIDEO));
+  EXPECT_EQ(Text(), "content");
+  size_t count = 0;
+  char **types = VYR_GetClipboardMimeTypes(&count);  // it was there before the start
+  ASSERT_EQ(count, 1u);
+  EXPECT_STREQ(types[0], "text/plain;charset=utf-8");
+  VYR_FreeMemory(types);
+  for (const char *type : {"text/html", "text/uri-list", "text/plainer"}) {
+    EXPECT_FALSE(VYR_HasClipboardData(type)) << type;
+    EXPECT_FALSE(VYR_GetClipboardData(type, nullptr)) << type;
+  }
+  EXPECT_TRUE(VYR_HasClipboardData("text/plain"));
+
+  WriteClip(Form(Chunk("UTF8", "theirs")));
+  EXPECT_TRUE(VYR_SetClipboardText("ours"));
+  WriteClip(Form(Chunk("UTF8", "theirs")));
+  EXPECT_EQ(Text(), "theirs") << "seen only after the next pump";
 }
 
 // A picture that was copied here could once be pasted for ever, whatever the user copied elsewhere.

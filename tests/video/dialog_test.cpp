@@ -1,7 +1,9 @@
 // File dialogs: what the system is asked, and what the application hears.
 #include <control.h>
 #include <control_intuition.h>
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <vyr3/vyr3.h>
 
 #include <atomic>
@@ -61,8 +63,12 @@ TEST_F(Dialogs, AnswerWithPaths) {
   EXPECT_EQ(shown.title, "Open file...");
   EXPECT_EQ(shown.drawer, "Work:Art/");
   EXPECT_EQ(shown.file, "old.png");
-  EXPECT_EQ(shown.pattern, "#?.(png|jpg|svg)");
+  EXPECT_EQ(shown.pattern, "#?") << "the second filter is for all files";
   EXPECT_TRUE(shown.many && shown.patterns && !shown.save && !shown.drawers_only);
+  const VYR_DialogFileFilter graphics[] = {filters[0], filters[2]};
+  VYR_ShowOpenFileDialog(Hear, this, nullptr, graphics, 2, nullptr, false);
+  Heard();
+  EXPECT_EQ(shown.pattern, "#?.(png|jpg|svg)");
 
   answer = {"RAM:", {"new"}};
   VYR_ShowSaveFileDialog(Hear, this, nullptr, nullptr, 0, nullptr);
@@ -116,6 +122,8 @@ TEST_F(Dialogs, AreUsedWithTheKeyboard) {
   fs::create_directories(folder / "inner");
   for (const char *name : {"apple.png", "bread.txt", "cherry.png", "disk:name.png", "inner/deep.png"})
     std::ofstream(folder / name) << "x";
+  const timespec absurd[2] = {{}, {time_t(int64_t{1} << 60), 0}};  // where the disk can hold such a date
+  utimensat(AT_FDCWD, (folder / "bread.txt").c_str(), absurd, 0);
   const std::string start = folder.string() + "/";
   const auto type = [](const char *title, const std::string &text) {
     while (!ActiveWindow() || ActiveWindow() != FindWindow(title))

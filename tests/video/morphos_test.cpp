@@ -188,6 +188,11 @@ TEST_F(MorphOS, KeysStayDownFromWindowToWindow) {
 
 TEST_F(MorphOS, BringsTheMouse) {
   VYR_Window *window = Create("Mouse", 50, 60, 320, 200);
+  MoveMouse(nullptr, 900, 600);
+  Take();
+  VYR_WarpMouseInWindow(window, 160, 100);  // games do so when they start
+  EXPECT_EQ(SystemWindowOf(window)->MouseX - SystemWindowOf(window)->BorderLeft, 160);
+  EXPECT_EQ(VYR_GetMouseFocus(), window);
   Take();
   MoveMouseInWindow(SystemWindowOf(window), 10, 20);
   PressButton(MENUDOWN);
@@ -449,7 +454,6 @@ TEST_F(MorphOS, IconsComeBackAsWindows) {
   VYR_Window *window = Create("Icon", 50, 60, 320, 200);
   const std::pair<const char *, std::function<void()>> ways_back[] = {
       {"restore", [=] { VYR_RestoreWindow(window); }},
-      {"show", [=] { VYR_ShowWindow(window); }},
       {"the icon", [] { OpenAppIcon(nullptr); }},
       {"the Exchange", [] { SendBrokerCommand(nullptr, CXCMD_APPEAR); }},
       {"restore after a change of style", [=] { VYR_SetWindowBordered(window, false), VYR_RestoreWindow(window); }},
@@ -461,6 +465,8 @@ TEST_F(MorphOS, IconsComeBackAsWindows) {
     EXPECT_EQ(CountAppIcons(), 1) << name;
     EXPECT_TRUE(Has(window, VYR_WINDOW_MINIMIZED)) << name;
     EXPECT_FALSE(VYR_GetKeyboardFocus()) << name;
+    VYR_ShowWindow(window);  // only the user brings it back, or who asks for just that
+    EXPECT_TRUE(TakeStates().empty()) << name;
     go_back();
     EXPECT_EQ(TakeStates(), (States{VYR_EVENT_WINDOW_RESTORED, VYR_EVENT_WINDOW_SHOWN})) << name;
     EXPECT_EQ(CountAppIcons(), 0) << name;
@@ -523,6 +529,17 @@ TEST_F(MorphOS, MaximizedWindowsFitAndComeBack) {
   VYR_SyncWindow(window);
   EXPECT_FALSE(Has(window, VYR_WINDOW_MAXIMIZED));
   EXPECT_EQ(PlaceOf(window), normal);
+
+  VYR_Window *hidden = Create("Hidden", 50, 60, 320, 200, VYR_WINDOW_HIDDEN | VYR_WINDOW_RESIZABLE);
+  VYR_MaximizeWindow(hidden);
+  VYR_SetWindowSize(hidden, 300, 150);
+  VYR_SyncWindow(hidden);
+  VYR_ShowWindow(hidden);
+  VYR_SyncWindow(hidden);
+  EXPECT_EQ(PlaceOf(hidden).w, maximal.w);
+  VYR_RestoreWindow(hidden);
+  VYR_SyncWindow(hidden);
+  EXPECT_EQ(PlaceOf(hidden), (Place{50, 60, 300, 150})) << "the size was lost";
 }
 
 TEST_F(MorphOS, UsesAllMonitors) {
@@ -649,6 +666,14 @@ TEST_F(MorphOS, EachMonitorHasItsFullScreen) {
   EXPECT_TRUE(fills(film, first) && fills(slides, second));
   EXPECT_EQ(PlaceOf(slides).w, mode.w);
   EXPECT_EQ(VYR_GetCurrentDisplayMode(first), VYR_GetDesktopDisplayMode(first));
+
+  // A film can go to the other monitor in its mode.
+  VYR_DestroyWindow(film);
+  ASSERT_TRUE(VYR_SetWindowPosition(slides, 10, 10));
+  Take();
+  EXPECT_TRUE(fills(slides, first));
+  EXPECT_EQ(PlaceOf(slides).w, mode.w);
+  EXPECT_EQ(VYR_GetCurrentDisplayMode(second), VYR_GetDesktopDisplayMode(second));
 }
 
 TEST_F(MorphOS, HidingAToolKeepsTheFilm) {
@@ -666,10 +691,37 @@ TEST_F(MorphOS, HidingAToolKeepsTheFilm) {
   EXPECT_EQ(FindWindow("Tool")->screen->Width, TakePicture().width) << "it went with the film";
   VYR_ShowWindow(film);
   EXPECT_EQ(TakePicture().width, mode.w);
-  VYR_HideWindow(film);
-  VYR_MinimizeWindow(film);  // a full screen can't, so it is shown again
-  VYR_ShowWindow(film);
-  EXPECT_EQ(OpaquenessOf(film), UINT32_MAX);
+}
+
+// Alt and Tab is the way out of a game that grabs the keyboard. It once did nothing.
+TEST_F(MorphOS, FullScreensBecomeIconsAndComeBack) {
+  VYR_Window *window = Create("Game", 50, 60, 320, 200);
+  VYR_DisplayMode mode;
+  ASSERT_TRUE(VYR_GetClosestFullscreenDisplayMode(VYR_GetPrimaryDisplay(), 640, 480, 0, false, &mode));
+  VYR_SetWindowFullscreenMode(window, &mode);
+  VYR_SetWindowFullscreen(window, true);
+  VYR_SetWindowKeyboardGrab(window, true);
+  Take();
+  const std::pair<const char *, std::function<void()>> ways[] = {
+      {"keys", [] { PressKey(0x64), PressKey(0x42), ReleaseKey(0x42), ReleaseKey(0x64); }},
+      {"request", [=] { VYR_MinimizeWindow(window); }},
+      {"while hidden", [=] { VYR_HideWindow(window), VYR_MinimizeWindow(window), VYR_ShowWindow(window); }},
+  };
+  for (const auto &[name, minimize] : ways) {
+    minimize();
+    Take();
+    EXPECT_TRUE(Has(window, VYR_WINDOW_MINIMIZED | VYR_WINDOW_HIDDEN)) << name;
+    EXPECT_EQ(CountAppIcons(), 1) << name;
+    EXPECT_NE(TakePicture().width, mode.w) << name;
+    VYR_RestoreWindow(window);
+    Take();
+    EXPECT_TRUE(Has(window, VYR_WINDOW_FULLSCREEN)) << name;
+    EXPECT_EQ(PlaceOf(window), (Place{0, 0, mode.w, mode.h})) << name;
+  }
+  FailCalls("AddAppIconA");
+  VYR_MinimizeWindow(window);
+  EXPECT_EQ(OpaquenessOf(window), UINT32_MAX) << "neither an icon nor a window";
+  EXPECT_EQ(PlaceOf(window), (Place{0, 0, mode.w, mode.h}));
 }
 
 TEST_F(MorphOS, FailsToFillTheScreenHonestly) {
@@ -875,7 +927,13 @@ TEST_F(MorphOS, KeysPressTheMarkedButtons) {
 }
 
 TEST_F(MorphOS, LeavesTheApplicationsOwnWindowsAlone) {
-  const TagItem tags[] = {{WA_Title, intptr_t("Mine")}, {WA_Flags, WFLG_SIZEGADGET | WFLG_DRAGBAR}, {TAG_DONE, 0}};
+  const TagItem tags[] = {{WA_Title, intptr_t("Mine")},
+                          {WA_Flags, WFLG_SIZEGADGET | WFLG_DRAGBAR},
+                          {WA_Left, 40},
+                          {WA_Top, 50},
+                          {WA_InnerWidth, 120},
+                          {WA_InnerHeight, 90},
+                          {TAG_DONE, 0}};
   Window *mine = OpenWindowTagList(nullptr, tags);
   ASSERT_TRUE(mine);
   mine->UserData = &mine;
@@ -886,9 +944,14 @@ TEST_F(MorphOS, LeavesTheApplicationsOwnWindowsAlone) {
   ASSERT_TRUE(window) << VYR_GetError();
   EXPECT_STREQ(VYR_GetWindowTitle(window), "Mine");
   EXPECT_TRUE(Has(window, VYR_WINDOW_EXTERNAL | VYR_WINDOW_RESIZABLE));
-  EXPECT_TRUE(VYR_GetWindowSurface(window)) << VYR_GetError();
+  EXPECT_EQ(PlaceOf(window), (Place{40, 50, 120, 90}));
+  VYR_Surface *surface = VYR_GetWindowSurface(window);
+  ASSERT_TRUE(surface) << VYR_GetError();
+  VYR_FillSurfaceRect(surface, nullptr, 0xFFFF0000);
   EXPECT_TRUE(VYR_UpdateWindowSurface(window));
-  VYR_SetWindowBordered(window, false);
+  EXPECT_EQ(TakePicture().At(40 + mine->BorderLeft + 119, 50 + mine->BorderTop + 89), 0xFFFF0000);
+  EXPECT_FALSE(VYR_SetWindowBordered(window, false) || VYR_SetWindowFullscreen(window, true));
+  EXPECT_FALSE(VYR_GetWindowFlags(window) & (VYR_WINDOW_BORDERLESS | VYR_WINDOW_FULLSCREEN));
   VYR_DestroyWindow(window);
   EXPECT_EQ(mine->UserData, &mine);
   CloseWindow(mine);

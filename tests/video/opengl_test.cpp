@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <thread>
+#include <utility>
 
 namespace {
 class GLWindow : public testing::Test {
@@ -135,6 +136,20 @@ TEST_F(GLWindow, ContextsAreCurrentOnOneThread) {
     EXPECT_FALSE(VYR_GL_GetCurrentContext());
     VYR_CleanupTLS();
   }).join();
+  // A thread that ended with it once kept it from all others.
+  ASSERT_TRUE(VYR_GL_MakeCurrent(nullptr, nullptr));
+  int size;
+  EXPECT_FALSE(VYR_GL_GetAttribute(VYR_GL_DEPTH_SIZE, &size));
+  EXPECT_STREQ(VYR_GetError(), "No OpenGL context has been made current");
+  std::pair shown(other, second);
+  auto use = [](void *data) {
+    const auto &[window, context] = *static_cast<decltype(shown) *>(data);
+    return int(VYR_GL_MakeCurrent(window, context));
+  };
+  int used = false;
+  VYR_WaitThread(VYR_CreateThread(use, "user", &shown), &used);
+  EXPECT_TRUE(used);
+  EXPECT_TRUE(VYR_GL_MakeCurrent(other, second)) << VYR_GetError();
   VYR_DestroyWindow(other);  // takes its context along
   EXPECT_FALSE(VYR_GL_GetCurrentContext());
 }

@@ -329,7 +329,7 @@ static bool LoseFocus(bool nobody_gets_it) {
   if (!window) return !(keyboard->focus = nullptr);
 
   VYR_VideoDevice *device = VYR_GetVideoDevice();
-  if (window->text_input_active && device->stop_text_input) device->stop_text_input(device, window);
+  if (window->text_input_active) device->stop_text_input(device, window);
   if (nobody_gets_it && VYR_MouseRelativeModeEnabled()) {
     VYR_SetRelativeMouseMode(false);
     window = old.Get();
@@ -345,7 +345,7 @@ static void GainFocus() {
   VYR_SendWindowEvent(keyboard->focus, VYR_EVENT_WINDOW_FOCUS_GAINED, 0, 0);
   VYR_Window *window = focus.Get();
   VYR_VideoDevice *device = VYR_GetVideoDevice();
-  if (window && window == keyboard->focus && window->text_input_active && device->start_text_input)
+  if (window && window == keyboard->focus && window->text_input_active)
     device->start_text_input(device, window, window->text_input_props);
 }
 

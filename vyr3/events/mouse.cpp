@@ -107,9 +107,20 @@ constexpr MouseHint kHints[] = {
      }},
 };
 
-static void HintChanged(void *rule, const char *, const char *, const char *value) {
-  static_cast<const MouseHint *>(rule)->apply(&state->mouse, value);
+void RunOnVideoThread(VYR_MainThreadCallback callback, void *userdata) {
+  const VYR_VideoDevice *device = VYR_GetVideoDevice();
+  if (!device || device->thread_id == VYR_GetCurrentThreadID())
+    callback(userdata);
+  else
+    VYR_RunOnMainThread(callback, userdata, false);
 }
+
+// Cursors and modes belong to the video thread, and any thread may set a hint.
+static void ApplyHint(void *rule) {
+  const auto *hint = static_cast<const MouseHint *>(rule);
+  if (state->initialised) hint->apply(&state->mouse, VYR_GetHint(hint->name));
+}
+static void HintChanged(void *rule, const char *, const char *, const char *) { RunOnVideoThread(ApplyHint, rule); }
 static void ForgetHints() {
   for (const MouseHint &hint : kHints) VYR_RemoveHintCallback(hint.name, HintChanged, const_cast<MouseHint *>(&hint));
 }

@@ -1,6 +1,7 @@
 // The mouse, its cursors and its modes, as drivers and the video core see them. The thread that pumps the video driver.
 #pragma once
 #include <vyr3/cursor.h>
+#include <vyr3/events.h>
 #include <vyr3/mouse.h>
 #include <vyr3/touch.h>
 
@@ -75,6 +76,9 @@ struct VYR_Mouse {
 bool VYR_InitMouse();
 void VYR_QuitMouse();
 VYR_Mouse *VYR_GetMouse();  // never null
+
+// At once on the thread that started video, or while it starts; from elsewhere when the main thread pumps next.
+void RunOnVideoThread(VYR_MainThreadCallback callback, void *userdata);
 
 void VYR_AddMouse(VYR_MouseID id, const char *name);  // name may be null
 void VYR_RemoveMouse(VYR_MouseID id);

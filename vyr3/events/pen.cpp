@@ -62,9 +62,12 @@ static void UpdatePenTouchDevice() {
   mouse->pen_touch_device_added = wanted;
 }
 
-static void TouchEventsChanged(void *, const char *, const char *, const char *value) {
-  VYR_GetMouse()->pen_touch_events = VYR_GetStringBoolean(value, true);
+static void ApplyTouchEvents(void *) {
+  VYR_GetMouse()->pen_touch_events = VYR_GetHintBoolean("VYR_PEN_TOUCH_EVENTS", true);
   UpdatePenTouchDevice();
+}
+static void TouchEventsChanged(void *, const char *, const char *, const char *) {
+  RunOnVideoThread(ApplyTouchEvents, nullptr);
 }
 
 bool VYR_InitPen() { return VYR_AddHintCallback("VYR_PEN_TOUCH_EVENTS", TouchEventsChanged, nullptr); }

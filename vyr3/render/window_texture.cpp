@@ -32,11 +32,17 @@ static bool IsAny(const char *text, std::initializer_list<const char *> words) {
   return std::any_of(words.begin(), words.end(), [=](auto word) { return !VYR_CompareStringsCaseless(text, word); });
 }
 
-// The drivers that the user asked for; empty: any. The hint for framebuffers may also be a plain yes or no.
+// The hint for framebuffers is a plain yes or no, or the names of drivers.
+static const char *AccelerationHint() { return VYR_GetHint("VYR_FRAMEBUFFER_ACCELERATION"); }
+static bool IsNo(const char *hint) { return hint && (*hint == '0' || IsAny(hint, {"false", "software"})); }
+static bool IsYes(const char *hint) { return !hint || !*hint || *hint == '1' || IsAny(hint, {"true"}); }
+
+static bool TextureWanted() { return !IsNo(AccelerationHint()); }
+
+// The drivers that the user asked for; empty: any.
 static const char *WantedDrivers() {
-  const char *names = VYR_GetHint("VYR_FRAMEBUFFER_ACCELERATION");
-  if (!names || !*names || *names == '0' || *names == '1' || IsAny(names, {"true", "false", "software"}))
-    names = VYR_GetHint("VYR_RENDER_DRIVER");
+  const char *names = AccelerationHint();
+  if (IsYes(names) || IsNo(names)) names = VYR_GetHint("VYR_RENDER_DRIVER");
   return names && !IsAny(names, {"software"}) ? names : "";
 }
 
@@ -155,11 +161,9 @@ static void Flush(VYR_Window *window) {
 }
 
 const WindowRendering kWindowRendering = {
-    .create_texture = VYR_CreateWindowTexture,
-    .set_texture_vsync = VYR_SetWindowTextureVSync,
-    .get_texture_vsync = VYR_GetWindowTextureVSync,
-    .update_texture = VYR_UpdateWindowTexture,
-    .destroy_texture = VYR_DestroyWindowTexture,
+    .texture = {VYR_CreateWindowTexture, VYR_UpdateWindowTexture, VYR_DestroyWindowTexture, VYR_SetWindowTextureVSync,
+                VYR_GetWindowTextureVSync},
+    .texture_wanted = TextureWanted,
     .name_of_other_renderer = NameOfOtherRenderer,
     .end_renderer = VYR_DestroyRendererWithoutFreeing,
     .flush = Flush,

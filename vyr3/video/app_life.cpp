@@ -8,15 +8,16 @@
 #include "events/window_ref_p.h"
 #include "window_p.h"
 
-static void SendToAllWindows(uint32_t type) {
-  ForEachWindow([type](VYR_Window *window) { VYR_SendWindowEvent(window, type, 0, 0); });
-}
-
 void VYR_SendAppTerminating() { VYR_SendAppEvent(VYR_EVENT_TERMINATING); }
 void VYR_SendAppLowMemory() { VYR_SendAppEvent(VYR_EVENT_LOW_MEMORY); }
 
 void VYR_SendAppWillEnterBackground() {
-  SendToAllWindows(VYR_EVENT_WINDOW_MINIMIZED);
+  ForEachWindow([](VYR_Window *window) {
+    if (window->flags & VYR_WINDOW_MINIMIZED) return;
+    window->in_background = true;
+    window->pending_flags |= window->flags & VYR_WINDOW_MAXIMIZED;
+    VYR_SendWindowEvent(window, VYR_EVENT_WINDOW_MINIMIZED, 0, 0);
+  });
   if (VYR_VideoDevice *device = VYR_GetVideoDevice()) {
     VYR_Window *focus = VYR_GetKeyboardFocus();
     device->background_focus_window_id = focus ? focus->id : 0;
@@ -29,7 +30,9 @@ void VYR_SendAppWillEnterForeground() { VYR_SendAppEvent(VYR_EVENT_WILL_ENTER_FO
 
 void VYR_SendAppDidEnterForeground() {
   VYR_SendAppEvent(VYR_EVENT_DID_ENTER_FOREGROUND);
-  SendToAllWindows(VYR_EVENT_WINDOW_RESTORED);
+  ForEachWindow([](VYR_Window *window) {
+    if (window->in_background) VYR_SendWindowEvent(window, VYR_EVENT_WINDOW_RESTORED, 0, 0);
+  });
   VYR_VideoDevice *device = VYR_GetVideoDevice();
   if (!device) return;
   VYR_Window *former = FindWindow(device->background_focus_window_id);

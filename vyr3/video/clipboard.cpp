@@ -13,7 +13,23 @@
 
 constexpr const char *kTextTypes[] = {"text/plain;charset=utf-8"};
 
-static bool IsText(const char *mime_type) { return !strncmp(mime_type, "text", 4); }
+// What drivers keep as a text, whatever its parameters. Other kinds such as text/html mean something else.
+static bool IsText(const char *mime_type) {
+  constexpr char kPlain[] = "text/plain";
+  constexpr size_t kLength = sizeof kPlain - 1;
+  return !strncmp(mime_type, kPlain, kLength) && strchr("; ", mime_type[kLength]);
+}
+
+// The device, which knows by now what other programs have copied since the last pump. Null with an error.
+static VYR_VideoDevice *UpToDateDevice() {
+  VYR_VideoDevice *device = VYR_GetVideoDevice();
+  if (device) {
+    device->update_clipboard(device);
+    device = VYR_GetVideoDevice();  // who heard of it may have ended video
+  }
+  if (!device) VideoNotStarted();
+  return device;
+}
 
 // -- The list of types that is offered --
 
@@ -64,10 +80,16 @@ static char **VYR_CopyStringList(const char *const *strings, size_t count, bool 
 
 char **VYR_GetClipboardMimeTypes(size_t *count) {
   if (count) *count = 0;
-  VYR_VideoDevice *device = VYR_GetVideoDevice();
-  if (!device) return VideoNotStarted(), nullptr;
-  if (count) *count = size_t(device->num_clipboard_mime_types);
-  return VYR_CopyStringList(device->clipboard_mime_types, size_t(device->num_clipboard_mime_types), false);
+  VYR_VideoDevice *device = UpToDateDevice();
+  if (!device) return nullptr;
+  const char *const *types = device->clipboard_mime_types;
+  auto number = size_t(device->num_clipboard_mime_types);
+  if (!number && device->has_clipboard_text && device->has_clipboard_text(device)) {  // since before the start
+    types = kTextTypes;
+    number = std::size(kTextTypes);
+  }
+  if (count) *count = number;
+  return VYR_CopyStringList(types, number, false);
 }
 
 // -- Offers --
@@ -153,8 +175,8 @@ void *VYR_GetClipboardData(const char *mime_type, size_t *size) {
   size_t own_size;
   if (!size) size = &own_size;
   *size = 0;
-  VYR_VideoDevice *device = VYR_GetVideoDevice();
-  if (!device) return VideoNotStarted(), nullptr;
+  VYR_VideoDevice *device = UpToDateDevice();
+  if (!device) return nullptr;
   if (!mime_type) return InvalidParameter("mime_type"), nullptr;
   if (device->get_clipboard_data) return device->get_clipboard_data(device, mime_type, size);
   if (IsOffered(device, mime_type) || !device->get_clipboard_text || !IsText(mime_type))
@@ -166,8 +188,8 @@ void *VYR_GetClipboardData(const char *mime_type, size_t *size) {
 }
 
 bool VYR_HasClipboardData(const char *mime_type) {
-  VYR_VideoDevice *device = VYR_GetVideoDevice();
-  if (!device) return VideoNotStarted();
+  VYR_VideoDevice *device = UpToDateDevice();
+  if (!device) return false;
   if (!mime_type) return InvalidParameter("mime_type");
   if (device->has_clipboard_data) return device->has_clipboard_data(device, mime_type);
   if (!IsOffered(device, mime_type) && device->has_clipboard_text && IsText(mime_type))

@@ -3,6 +3,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "defaults_p.h"
+
 struct VYR_VideoDevice;
 
 struct VideoClipboard {
@@ -14,6 +16,7 @@ struct VideoClipboard {
   bool (*set_clipboard_text)(VYR_VideoDevice *device, const char *text);
   char *(*get_clipboard_text)(VYR_VideoDevice *device);  // the caller's
   bool (*has_clipboard_text)(VYR_VideoDevice *device);
+  void (*update_clipboard)(VYR_VideoDevice *device) = kDoNothing;  // reports what other programs have copied
   bool (*set_primary_selection_text)(VYR_VideoDevice *device, const char *text);
   char *(*get_primary_selection_text)(VYR_VideoDevice *device);
   bool (*has_primary_selection_text)(VYR_VideoDevice *device);

@@ -1,32 +1,7 @@
 // Dialogs for files: checks what the application asks for, and hands it to the system's. The video thread.
 #include "dialog_p.h"
 
-#include <vyr3/character.h>
-
-#include <cstring>
-
-#include "base/characters.h"
 #include "base/errors.h"
-
-// What is wrong with a pattern; null when nothing is.
-static const char *VYR_ValidateFilterPattern(const char *pattern) {
-  static constexpr char kEmpty[] = "Empty pattern not allowed";
-  if (!pattern || !*pattern) return kEmpty;
-  if (!strcmp(pattern, "*")) return nullptr;
-  char last = ';';
-  for (const char *c = pattern; *c; last = *c++) {
-    bool letter = IsDigit(*c) || IsLetter(*c) || strchr("-._", *c);
-    if (*c == ';' && last == ';') return kEmpty;
-    if (!letter && *c != ';') return "Invalid character in pattern (Only [a-zA-Z0-9_.-] allowed, or a single *)";
-  }
-  return last == ';' ? kEmpty : nullptr;
-}
-
-static const char *VYR_ValidateFilters(const VYR_DialogFileFilter *filters, int count) {
-  const char *fault = nullptr;
-  for (int i = 0; filters && i < count && !fault; ++i) fault = VYR_ValidateFilterPattern(filters[i].pattern);
-  return fault;
-}
 
 static bool CheckRequest(int type, VYR_PropertiesID props) {
   auto *filters = static_cast<const VYR_DialogFileFilter *>(

@@ -87,7 +87,7 @@ void VYR_ResetFullscreenDisplayModes(VYR_VideoDisplay *display) {
 }
 
 void VYR_RefreshDisplayModes(VYR_VideoDisplay *display) {
-  if (display->device->get_display_modes) display->device->get_display_modes(display->device, display);
+  display->device->get_display_modes(display->device, display);
 }
 
 // The display with its modes, which the driver gives when they are first asked for.
@@ -194,12 +194,10 @@ bool VYR_SetDisplayModeForDisplay(VYR_VideoDisplay *display, const VYR_DisplayMo
   VYR_VideoDevice *device = display->device;
   if (device->quirks & kQuirkEmulatedModes) return true;
   if (!mode) mode = &display->desktop_mode;
-  if (device->set_display_mode) {
-    device->setting_display_mode = true;
-    bool set = device->set_display_mode(device, display, const_cast<VYR_DisplayMode *>(mode));
-    device->setting_display_mode = false;
-    if (!set) return false;
-  }
+  device->setting_display_mode = true;
+  bool set = device->set_display_mode(device, display, const_cast<VYR_DisplayMode *>(mode));
+  device->setting_display_mode = false;
+  if (!set) return false;
   VYR_SetCurrentDisplayMode(display, mode);
   return true;
 }

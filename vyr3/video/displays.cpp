@@ -162,7 +162,7 @@ static VYR_Rect PlaceBeside(int index) {
 static bool AskDriver(bool (*ask)(VYR_VideoDevice *, VYR_VideoDisplay *, VYR_Rect *), VYR_VideoDisplay *display,
                       VYR_Rect *rect) {
   *rect = {};
-  return ask && ask(display->device, display, rect);
+  return ask(display->device, display, rect);
 }
 
 bool VYR_GetDisplayBounds(VYR_DisplayID id, VYR_Rect *rect) {

@@ -13,7 +13,7 @@ VYR_MetalView VYR_Metal_CreateView(VYR_Window *window) {
 
 void VYR_Metal_DestroyView(VYR_MetalView view) {
   VYR_VideoDevice *device = VYR_GetVideoDevice();
-  if (device && view && device->metal_destroy_view) device->metal_destroy_view(device, view);
+  if (device && view) device->metal_destroy_view(device, view);
 }
 
 void *VYR_Metal_GetLayer(VYR_MetalView view) {

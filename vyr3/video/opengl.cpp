@@ -25,7 +25,7 @@ bool VYR_GL_LoadLibrary(const char *path) {
     return VYR_SetError("No dynamic %s support in current VYR video driver (%s)", "OpenGL", device->name);
   } else if (!device->gl_load_library(device, path)) {
     ErrorKeeper error;
-    if (device->gl_unload_library) device->gl_unload_library(device);
+    device->gl_unload_library(device);
     return false;
   }
   return ++device->gl_library_refcount;
@@ -35,7 +35,7 @@ void VYR_GL_UnloadLibrary() {
   VYR_VideoDevice *device = VYR_GetVideoDevice();
   if (!device) return void(VideoNotStarted());
   if (!device->gl_library_refcount || --device->gl_library_refcount) return;
-  if (device->gl_unload_library) device->gl_unload_library(device);
+  device->gl_unload_library(device);
 }
 
 VYR_FunctionPointer VYR_GL_GetProcAddress(const char *name) {
@@ -97,11 +97,9 @@ void VYR_GL_ResetAttributes() {
   constexpr int kDefaults[] = {8, 8, 8, 8, 0, 1, 16, 0, 0, 0, 0, 0, 0, 0, 0, -1, 1, 2, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0};
   static_assert(sizeof kDefaults == sizeof device->gl_config);
   memcpy(device->gl_config, kDefaults, sizeof kDefaults);
-  if (device->gl_default_profile_config) {
-    int *config = device->gl_config;
-    device->gl_default_profile_config(device, &config[VYR_GL_CONTEXT_PROFILE_MASK],
-                                      &config[VYR_GL_CONTEXT_MAJOR_VERSION], &config[VYR_GL_CONTEXT_MINOR_VERSION]);
-  }
+  int *config = device->gl_config;
+  device->gl_default_profile_config(device, &config[VYR_GL_CONTEXT_PROFILE_MASK], &config[VYR_GL_CONTEXT_MAJOR_VERSION],
+                                    &config[VYR_GL_CONTEXT_MINOR_VERSION]);
 }
 
 static bool IsAttribute(VYR_GLAttr attribute) { return unsigned(attribute) <= VYR_GL_ATTRIBUTE_27; }
@@ -166,6 +164,7 @@ static bool AskContext(const Query &query, int *value) {
   GLGetError *glGetError;
   if (!Find("glGetString", glGetString) || !Find("glGetIntegerv", glGetIntegerv) || !Find("glGetError", glGetError))
     return false;
+  if (!VYR_GL_GetCurrentContext()) return VYR_SetError("No OpenGL context has been made current");
   if (query.attachment && MajorVersion(glGetString) > 2) {
     if (!AskFramebuffer(query, glGetIntegerv, value)) return false;
   } else {
@@ -211,11 +210,18 @@ bool VYR_GL_GetAttribute(VYR_GLAttr attribute, int *value) {
 
 // -- Contexts --
 
+// A thread that ends gives its context back, so that another one can use it. The end of video takes them all.
+static void LetGoOf(void *context) {
+  VYR_VideoDevice *device = VYR_GetVideoDevice();
+  if (context && device && !device->quitting && device->gl_make_current)
+    device->gl_make_current(device, nullptr, nullptr);
+}
+
 static void Remember(VYR_VideoDevice *device, VYR_Window *window, VYR_GLContext context) {
   device->current_gl_window = window;
   device->current_gl_context = context;
   VYR_SetTLS(&device->current_gl_window_tls, window, nullptr);
-  VYR_SetTLS(&device->current_gl_context_tls, context, nullptr);
+  VYR_SetTLS(&device->current_gl_context_tls, context, LetGoOf);
 }
 
 VYR_Window *VYR_GL_GetCurrentWindow() {
@@ -304,7 +310,7 @@ bool VYR_GL_DestroyContext(VYR_GLContext context) {
   if (!device) return VideoNotStarted();
   if (!context) return InvalidParameter("context");
   if (VYR_GL_GetCurrentContext() == context) VYR_GL_MakeCurrent(nullptr, nullptr);
-  return device->gl_destroy_context ? device->gl_destroy_context(device, context) : NotSupported();
+  return device->gl_destroy_context(device, context);
 }
 
 // -- EGL --

@@ -45,21 +45,20 @@ bool VYR_StartTextInput(VYR_Window *window) { return VYR_StartTextInputWithPrope
 bool VYR_StartTextInputWithProperties(VYR_Window *window, VYR_PropertiesID properties) {
   if (!CheckWindow(window) || !CopyInputProperties(window, properties)) return false;
   VYR_VideoDevice *device = VYR_GetVideoDevice();
-  if (device->update_text_input_properties) device->update_text_input_properties(device, window, properties);
-  if (device->show_screen_keyboard && !device->screen_keyboard_shown && VYR_GetScreenKeyboardHintState())
+  device->update_text_input_properties(device, window, properties);
+  if (!device->screen_keyboard_shown && VYR_GetScreenKeyboardHintState())
     device->show_screen_keyboard(device, window, properties);
   if (window->text_input_active) return true;
-  if (device->start_text_input && !device->start_text_input(device, window, properties)) return false;
+  if (!device->start_text_input(device, window, properties)) return false;
   return window->text_input_active = true;
 }
 
 bool VYR_StopTextInput(VYR_Window *window) {
   if (!CheckWindow(window)) return false;
   VYR_VideoDevice *device = VYR_GetVideoDevice();
-  if (window->text_input_active && device->stop_text_input) device->stop_text_input(device, window);
+  if (window->text_input_active) device->stop_text_input(device, window);
   window->text_input_active = false;
-  if (device->hide_screen_keyboard && device->screen_keyboard_shown && VYR_GetScreenKeyboardHintState())
-    device->hide_screen_keyboard(device, window);
+  if (device->screen_keyboard_shown && VYR_GetScreenKeyboardHintState()) device->hide_screen_keyboard(device, window);
   return true;
 }
 
@@ -70,7 +69,7 @@ bool VYR_SetTextInputArea(VYR_Window *window, const VYR_Rect *rect, int cursor) 
   window->text_input_rect = rect ? *rect : VYR_Rect();
   window->text_input_cursor = rect ? cursor : 0;
   VYR_VideoDevice *device = VYR_GetVideoDevice();
-  return !device->update_text_input_area || device->update_text_input_area(device, window);
+  return device->update_text_input_area(device, window);
 }
 
 bool VYR_GetTextInputArea(VYR_Window *window, VYR_Rect *rect, int *cursor) {
@@ -83,12 +82,12 @@ bool VYR_GetTextInputArea(VYR_Window *window, VYR_Rect *rect, int *cursor) {
 bool VYR_TextInputDriverRequest(VYR_Window *window) {
   if (!CheckWindow(window)) return false;
   VYR_VideoDevice *device = VYR_GetVideoDevice();
-  return !device->text_input_request || device->text_input_request(device, window);
+  return device->text_input_request(device, window);
 }
 
 bool VYR_HasScreenKeyboardSupport() {
   VYR_VideoDevice *device = VYR_GetVideoDevice();
-  return device && device->has_screen_keyboard_support && device->has_screen_keyboard_support(device);
+  return device && device->has_screen_keyboard_support(device);
 }
 
 bool VYR_ScreenKeyboardShown(VYR_Window *window) {

@@ -2,17 +2,20 @@
 #pragma once
 #include <vyr3/text_input.h>
 
+#include "defaults_p.h"
+
 struct VYR_VideoDevice;
 
 struct VideoTextInput {
-  bool (*start_text_input)(VYR_VideoDevice *device, VYR_Window *window, VYR_PropertiesID properties);
-  bool (*stop_text_input)(VYR_VideoDevice *device, VYR_Window *window);
-  bool (*update_text_input_area)(VYR_VideoDevice *device, VYR_Window *window);
-  bool (*text_input_request)(VYR_VideoDevice *device, VYR_Window *window);
-  bool (*has_screen_keyboard_support)(VYR_VideoDevice *device);
-  void (*show_screen_keyboard)(VYR_VideoDevice *device, VYR_Window *window, VYR_PropertiesID properties);
-  void (*hide_screen_keyboard)(VYR_VideoDevice *device, VYR_Window *window);
-  void (*update_text_input_properties)(VYR_VideoDevice *device, VYR_Window *window, VYR_PropertiesID properties);
+  bool (*start_text_input)(VYR_VideoDevice *device, VYR_Window *window, VYR_PropertiesID properties) = kSucceed;
+  bool (*stop_text_input)(VYR_VideoDevice *device, VYR_Window *window) = kSucceed;
+  bool (*update_text_input_area)(VYR_VideoDevice *device, VYR_Window *window) = kSucceed;
+  bool (*text_input_request)(VYR_VideoDevice *device, VYR_Window *window) = kSucceed;
+  bool (*has_screen_keyboard_support)(VYR_VideoDevice *device) = kDecline;
+  void (*show_screen_keyboard)(VYR_VideoDevice *device, VYR_Window *window, VYR_PropertiesID properties) = kDoNothing;
+  void (*hide_screen_keyboard)(VYR_VideoDevice *device, VYR_Window *window) = kDoNothing;
+  void (*update_text_input_properties)(VYR_VideoDevice *device, VYR_Window *window,
+                                       VYR_PropertiesID properties) = kDoNothing;
 
   bool screen_keyboard_shown;
 };

@@ -91,8 +91,8 @@ bool VYR_VideoInit(const char *driver) {
 }
 
 static void UnloadGraphicsLibraries(VYR_VideoDevice *device) {
-  if (device->gl_library_refcount && device->gl_unload_library) device->gl_unload_library(device);
-  if (device->vulkan_library_refcount && device->vulkan_unload_library) device->vulkan_unload_library(device);
+  if (device->gl_library_refcount) device->gl_unload_library(device);
+  if (device->vulkan_library_refcount) device->vulkan_unload_library(device);
   device->gl_library_refcount = device->vulkan_library_refcount = 0;
 }
 
@@ -145,7 +145,7 @@ static bool SuspendScreenSaver(bool suspend) {
   if (!device) return VideoNotStarted();
   if (device->suspend_screensaver == suspend) return true;
   device->suspend_screensaver = suspend;
-  return device->suspend_screen_saver ? device->suspend_screen_saver(device) : NotSupported();
+  return device->suspend_screen_saver(device);
 }
 bool VYR_ScreenSaverEnabled() { return !video->device || !video->device->suspend_screensaver; }
 bool VYR_EnableScreenSaver() { return SuspendScreenSaver(false); }

@@ -2,9 +2,12 @@
 // They belong to the thread that started video; only what is marked atomic may be touched elsewhere.
 #pragma once
 #include <vyr3/display.h>
+#include <vyr3/memory.h>
 #include <vyr3/messagebox.h>
 #include <vyr3/thread.h>
 #include <vyr3/window.h>
+
+#include <new>
 
 #include "base/errors.h"
 #include "clipboard_p.h"
@@ -58,6 +61,7 @@ struct VYR_Window {
   bool surface_valid;
   bool is_hiding, restore_on_show, last_position_pending, last_size_pending, update_fullscreen_on_display_changed;
   bool constrain_popup, is_destroying, drop_begun;
+  bool in_background;  // it is minimized because the whole application is
   int safe_inset_left, safe_inset_right, safe_inset_top, safe_inset_bottom;
   VYR_Rect safe_rect;
   VYR_PropertiesID text_input_props;
@@ -78,31 +82,40 @@ struct VYR_Window {
   VYR_Window *first_child, *prev_sibling, *next_sibling;
 };
 
-// A driver fills in what it can do; the rest stays null, and its caller has a fallback.
+// How the pixels of a window's surface are kept, and come to the screen.
+struct FramebufferOperations {
+  bool (*create)(VYR_VideoDevice *device, VYR_Window *window, VYR_PixelFormat *format, void **pixels, int *pitch);
+  bool (*update)(VYR_VideoDevice *device, VYR_Window *window, const VYR_Rect *rects, int count);
+  void (*destroy)(VYR_VideoDevice *device, VYR_Window *window);
+  bool (*set_vsync)(VYR_VideoDevice *device, VYR_Window *window, int vsync) = kUnsupported;
+  bool (*get_vsync)(VYR_VideoDevice *device, VYR_Window *window, int *vsync) = kUnsupported;
+};
+
+// A driver fills in what it can do. For the rest there are defaults; where it stays null, its caller has another way.
 struct VYR_VideoDevice : VideoOpenGL, VideoVulkan, VideoMetal, VideoClipboard, VideoTextInput {
   const char *name;
   bool (*video_init)(VYR_VideoDevice *device);
   void (*video_quit)(VYR_VideoDevice *device);
-  bool (*get_display_bounds)(VYR_VideoDevice *device, VYR_VideoDisplay *display, VYR_Rect *rect);
-  bool (*get_display_usable_bounds)(VYR_VideoDevice *device, VYR_VideoDisplay *display, VYR_Rect *rect);
-  void (*get_display_modes)(VYR_VideoDevice *device, VYR_VideoDisplay *display);
-  bool (*set_display_mode)(VYR_VideoDevice *device, VYR_VideoDisplay *display, VYR_DisplayMode *mode);
+  bool (*get_display_bounds)(VYR_VideoDevice *device, VYR_VideoDisplay *display, VYR_Rect *rect) = kDecline;
+  bool (*get_display_usable_bounds)(VYR_VideoDevice *device, VYR_VideoDisplay *display, VYR_Rect *rect) = kDecline;
+  void (*get_display_modes)(VYR_VideoDevice *device, VYR_VideoDisplay *display) = kDoNothing;
+  bool (*set_display_mode)(VYR_VideoDevice *device, VYR_VideoDisplay *display, VYR_DisplayMode *mode) = kSucceed;
   bool (*create_window)(VYR_VideoDevice *device, VYR_Window *window, VYR_PropertiesID properties);
-  void (*set_window_title)(VYR_VideoDevice *device, VYR_Window *window);
-  bool (*set_window_icon)(VYR_VideoDevice *device, VYR_Window *window, VYR_Surface *icon);
-  bool (*set_window_position)(VYR_VideoDevice *device, VYR_Window *window);
+  void (*set_window_title)(VYR_VideoDevice *device, VYR_Window *window) = kDoNothing;
+  bool (*set_window_icon)(VYR_VideoDevice *device, VYR_Window *window, VYR_Surface *icon) = kUnsupported;
+  bool (*set_window_position)(VYR_VideoDevice *device, VYR_Window *window) = kUnsupported;
   void (*set_window_size)(VYR_VideoDevice *device, VYR_Window *window);
-  void (*set_window_minimum_size)(VYR_VideoDevice *device, VYR_Window *window);
-  void (*set_window_maximum_size)(VYR_VideoDevice *device, VYR_Window *window);
-  void (*set_window_aspect_ratio)(VYR_VideoDevice *device, VYR_Window *window);
+  void (*set_window_minimum_size)(VYR_VideoDevice *device, VYR_Window *window) = kDoNothing;
+  void (*set_window_maximum_size)(VYR_VideoDevice *device, VYR_Window *window) = kDoNothing;
+  void (*set_window_aspect_ratio)(VYR_VideoDevice *device, VYR_Window *window) = kDoNothing;
   bool (*get_window_borders_size)(VYR_VideoDevice *device, VYR_Window *window, int *top, int *left, int *bottom,
-                                  int *right);
-  bool (*set_window_opacity)(VYR_VideoDevice *device, VYR_Window *window, float opacity);
+                                  int *right) = kUnsupported;
+  bool (*set_window_opacity)(VYR_VideoDevice *device, VYR_Window *window, float opacity) = kUnsupported;
   bool (*set_window_parent)(VYR_VideoDevice *device, VYR_Window *window, VYR_Window *parent);
   bool (*set_window_modal)(VYR_VideoDevice *device, VYR_Window *window, bool modal);
   void (*show_window)(VYR_VideoDevice *device, VYR_Window *window);
   void (*hide_window)(VYR_VideoDevice *device, VYR_Window *window);
-  void (*raise_window)(VYR_VideoDevice *device, VYR_Window *window);
+  void (*raise_window)(VYR_VideoDevice *device, VYR_Window *window) = kDoNothing;
   void (*maximize_window)(VYR_VideoDevice *device, VYR_Window *window);
   void (*minimize_window)(VYR_VideoDevice *device, VYR_Window *window);
   void (*restore_window)(VYR_VideoDevice *device, VYR_Window *window);
@@ -113,17 +126,12 @@ struct VYR_VideoDevice : VideoOpenGL, VideoVulkan, VideoMetal, VideoClipboard, V
                                             FullscreenOperation operation);
   VYR_DisplayID (*get_display_for_window)(VYR_VideoDevice *device, VYR_Window *window);
   bool (*set_window_mouse_rect)(VYR_VideoDevice *device, VYR_Window *window);
-  bool (*set_window_mouse_grab)(VYR_VideoDevice *device, VYR_Window *window, bool grabbed);
-  bool (*set_window_keyboard_grab)(VYR_VideoDevice *device, VYR_Window *window, bool grabbed);
-  void (*destroy_window)(VYR_VideoDevice *device, VYR_Window *window);
-  bool (*create_window_framebuffer)(VYR_VideoDevice *device, VYR_Window *window, VYR_PixelFormat *format, void **pixels,
-                                    int *pitch);
-  bool (*set_window_framebuffer_vsync)(VYR_VideoDevice *device, VYR_Window *window, int vsync);
-  bool (*get_window_framebuffer_vsync)(VYR_VideoDevice *device, VYR_Window *window, int *vsync);
-  bool (*update_window_framebuffer)(VYR_VideoDevice *device, VYR_Window *window, const VYR_Rect *rects, int count);
-  void (*destroy_window_framebuffer)(VYR_VideoDevice *device, VYR_Window *window);
-  bool (*update_window_shape)(VYR_VideoDevice *device, VYR_Window *window, VYR_Surface *shape);
-  bool (*flash_window)(VYR_VideoDevice *device, VYR_Window *window, VYR_FlashOperation operation);
+  bool (*set_window_mouse_grab)(VYR_VideoDevice *device, VYR_Window *window, bool grabbed) = kSucceed;
+  bool (*set_window_keyboard_grab)(VYR_VideoDevice *device, VYR_Window *window, bool grabbed) = kSucceed;
+  void (*destroy_window)(VYR_VideoDevice *device, VYR_Window *window) = kDoNothing;
+  const FramebufferOperations *framebuffer;  // the driver's, until the first window chooses
+  bool (*update_window_shape)(VYR_VideoDevice *device, VYR_Window *window, VYR_Surface *shape) = kSucceed;
+  bool (*flash_window)(VYR_VideoDevice *device, VYR_Window *window, VYR_FlashOperation operation) = kUnsupported;
   bool (*set_window_focusable)(VYR_VideoDevice *device, VYR_Window *window, bool focusable);
   bool (*set_window_driver_option)(VYR_VideoDevice *device, VYR_Window *window, bool on);
   bool (*sync_window)(VYR_VideoDevice *device, VYR_Window *window);
@@ -131,13 +139,13 @@ struct VYR_VideoDevice : VideoOpenGL, VideoVulkan, VideoMetal, VideoClipboard, V
   int (*wait_event_timeout)(VYR_VideoDevice *device, int64_t timeout);
   void (*send_wakeup_event)(VYR_VideoDevice *device, VYR_Window *window);
   void (*pump_events)(VYR_VideoDevice *device);
-  bool (*suspend_screen_saver)(VYR_VideoDevice *device);
+  bool (*suspend_screen_saver)(VYR_VideoDevice *device) = kUnsupported;
   bool (*show_message_box)(VYR_VideoDevice *device, const VYR_MessageBoxData *data, int *button);
   bool (*set_window_hit_test)(VYR_Window *window, bool enabled);
   void (*window_point_action)(VYR_Window *window, int x, int y);
 
   VYR_ThreadID thread_id;
-  bool texture_framebuffer_checked, is_dummy, suspend_screensaver;
+  bool framebuffer_chosen, is_dummy, suspend_screensaver;
   VYR_Window *wakeup_window;  // atomic
   int num_displays;
   VYR_VideoDisplay **displays;
@@ -152,6 +160,12 @@ struct VYR_VideoDevice : VideoOpenGL, VideoVulkan, VideoMetal, VideoClipboard, V
   void *driver_data;
   void (*free_device)(VYR_VideoDevice *device);
 };
+
+// A device with all defaults, or null with an error. Free it with VYR_FreeMemory.
+inline VYR_VideoDevice *AllocateVideoDevice() {
+  void *memory = VYR_AllocateMemory(sizeof(VYR_VideoDevice));
+  return memory ? new (memory) VYR_VideoDevice() : nullptr;
+}
 
 // Driver behaviour, in VYR_VideoDevice::quirks. No driver sets any of them yet.
 enum : uint32_t {

@@ -22,7 +22,7 @@ void VYR_Vulkan_UnloadLibrary() {
   VYR_VideoDevice *device = VYR_GetVideoDevice();
   if (!device) return void(VideoNotStarted());
   if (!device->vulkan_library_refcount || --device->vulkan_library_refcount) return;
-  if (device->vulkan_unload_library) device->vulkan_unload_library(device);
+  device->vulkan_unload_library(device);
 }
 
 VYR_FunctionPointer VYR_Vulkan_GetVkGetInstanceProcAddr() {
@@ -57,8 +57,7 @@ bool VYR_Vulkan_CreateSurface(VYR_Window *window, void *instance, const void *al
 
 void VYR_Vulkan_DestroySurface(void *instance, uint64_t surface, const void *allocator) {
   VYR_VideoDevice *device = VYR_GetVideoDevice();
-  if (device && instance && surface && device->vulkan_destroy_surface)
-    device->vulkan_destroy_surface(device, instance, surface, allocator);
+  if (device && instance && surface) device->vulkan_destroy_surface(device, instance, surface, allocator);
 }
 
 bool VYR_Vulkan_GetPresentationSupport(void *instance, void *physical_device, uint32_t queue_family) {
@@ -66,6 +65,5 @@ bool VYR_Vulkan_GetPresentationSupport(void *instance, void *physical_device, ui
   if (!device) return VideoNotStarted();
   if (!instance) return InvalidParameter("instance");
   if (!physical_device) return InvalidParameter("physicalDevice");
-  return !device->vulkan_get_presentation_support ||
-         device->vulkan_get_presentation_support(device, instance, physical_device, queue_family);
+  return device->vulkan_get_presentation_support(device, instance, physical_device, queue_family);
 }

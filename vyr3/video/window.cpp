@@ -60,9 +60,12 @@ void VYR_LinkWindowToParent(VYR_Window *window, VYR_Window *parent) {
   parent->first_child = window;
 }
 
-// A hidden window reports what it will be when it is shown.
+// A hidden window reports what it will be when it is shown, not what it was before.
 VYR_WindowFlags VYR_GetWindowFlags(VYR_Window *window) {
-  return CheckWindow(window) ? window->flags | window->pending_flags : 0;
+  if (!CheckWindow(window)) return 0;
+  VYR_WindowFlags flags = window->flags;
+  if (flags & VYR_WINDOW_HIDDEN) flags &= ~(VYR_WINDOW_FULLSCREEN | VYR_WINDOW_MAXIMIZED);
+  return flags | window->pending_flags;
 }
 
 bool VYR_SetWindowTitle(VYR_Window *window, const char *title) {
@@ -74,7 +77,7 @@ bool VYR_SetWindowTitle(VYR_Window *window, const char *title) {
   VYR_FreeMemory(window->title);
   window->title = copy;
   VYR_VideoDevice *device = VYR_GetVideoDevice();
-  if (device->set_window_title) device->set_window_title(device, window);
+  device->set_window_title(device, window);
   return true;
 }
 
@@ -88,7 +91,7 @@ bool VYR_SetWindowIcon(VYR_Window *window, VYR_Surface *icon) {
   VYR_DestroySurface(window->icon);
   window->icon = copy;
   VYR_VideoDevice *device = VYR_GetVideoDevice();
-  return device->set_window_icon ? device->set_window_icon(device, window, copy) : NotSupported();
+  return device->set_window_icon(device, window, copy);
 }
 
 VYR_PropertiesID VYR_GetWindowProperties(VYR_Window *window) {

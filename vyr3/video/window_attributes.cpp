@@ -12,6 +12,7 @@ static bool SwitchStyle(VYR_Window *window, VYR_WindowFlags flag, bool flag_on,
                         void (*operation)(VYR_VideoDevice *device, VYR_Window *window, bool on), bool on) {
   if (!operation) return NotSupported();
   if (bool(window->flags & flag) == flag_on) return true;
+  if (window->flags & VYR_WINDOW_EXTERNAL) return NotSupported();
   window->flags ^= flag;
   const WindowRef ref(window);
   bool restored = flag == VYR_WINDOW_RESIZABLE && !on;
@@ -42,7 +43,6 @@ static float Fraction(float value) { return value < 0 ? 0 : value <= 1 ? value :
 bool VYR_SetWindowOpacity(VYR_Window *window, float opacity) {
   if (!CheckWindow(window)) return false;
   VYR_VideoDevice *device = VYR_GetVideoDevice();
-  if (!device->set_window_opacity) return NotSupported();
   opacity = Fraction(opacity);
   if (!device->set_window_opacity(device, window, opacity)) return false;
   window->opacity = opacity;
@@ -104,7 +104,7 @@ bool VYR_SetWindowDriverOption(VYR_Window *window, bool on) {
 bool VYR_FlashWindow(VYR_Window *window, VYR_FlashOperation operation) {
   if (!CheckTopLevelWindow(window)) return false;
   VYR_VideoDevice *device = VYR_GetVideoDevice();
-  return device->flash_window ? device->flash_window(device, window, operation) : NotSupported();
+  return device->flash_window(device, window, operation);
 }
 
 // No driver shows progress yet: it is only remembered.
@@ -138,7 +138,7 @@ bool VYR_SetWindowShape(VYR_Window *window, VYR_Surface *shape) {
   if (shape && !(copy = VYR_ConvertSurface(shape, VYR_PIXELFORMAT_ARGB8888))) return false;
   if (!VYR_SetSurfaceProperty(properties, "VYR.window.shape", copy)) return false;
   VYR_VideoDevice *device = VYR_GetVideoDevice();
-  return !device->update_window_shape || device->update_window_shape(device, window, copy);
+  return device->update_window_shape(device, window, copy);
 }
 
 bool VYR_SetWindowHitTest(VYR_Window *window, VYR_HitTest callback, void *userdata) {

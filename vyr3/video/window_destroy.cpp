@@ -20,7 +20,7 @@ static void DestroyContents(VYR_Window *window) {
     VYR_RemoveWindowRenderer(window, renderer);
   }
   VYR_DestroyWindowSurface(window);
-  kWindowRendering.destroy_texture(VYR_GetVideoDevice(), window);
+  kWindowRendering.texture.destroy(VYR_GetVideoDevice(), window);
 }
 
 static void LoseFocus(const WindowRef &ref) {
@@ -35,7 +35,7 @@ static void LoseFocus(const WindowRef &ref) {
 static void DestroyInDriver(VYR_VideoDevice *device, VYR_Window *window) {
   if (device->set_window_modal && window->flags & VYR_WINDOW_MODAL) device->set_window_modal(device, window, false);
   if (window->flags & VYR_WINDOW_OPENGL && VYR_GL_GetCurrentWindow() == window) VYR_GL_MakeCurrent(window, nullptr);
-  if (device->destroy_window) device->destroy_window(device, window);
+  device->destroy_window(device, window);
   UnloadGraphics(window->flags);
 }
 

@@ -29,6 +29,7 @@ bool VYR_SetWindowFullscreenMode(VYR_Window *window, const VYR_DisplayMode *mode
 
 bool VYR_SetWindowFullscreen(VYR_Window *window, bool fullscreen) {
   if (!CheckTopLevelWindow(window)) return false;
+  if (fullscreen && window->flags & VYR_WINDOW_EXTERNAL) return NotSupported();
   if (window->flags & VYR_WINDOW_HIDDEN) {
     window->pending_flags &= ~VYR_WINDOW_FULLSCREEN;
     if (fullscreen) window->pending_flags |= VYR_WINDOW_FULLSCREEN;

@@ -64,7 +64,6 @@ bool VYR_SetWindowPosition(VYR_Window *window, int x, int y) {
   }
   window->undefined_x = window->undefined_y = false;
   window->last_position_pending = true;
-  if (!device->set_window_position) return NotSupported();
   const WindowRef ref(window);
   return device->set_window_position(device, window) && Settle(ref.Get());
 }
@@ -125,7 +124,7 @@ bool VYR_SetWindowAspectRatio(VYR_Window *window, float min_aspect, float max_as
   window->min_aspect = min_aspect;
   window->max_aspect = max_aspect;
   VYR_VideoDevice *device = VYR_GetVideoDevice();
-  if (device->set_window_aspect_ratio) device->set_window_aspect_ratio(device, window);
+  device->set_window_aspect_ratio(device, window);
   return RenewSize(window);
 }
 
@@ -144,7 +143,7 @@ bool VYR_SetWindowMinimumSize(VYR_Window *window, int min_w, int min_h) {
   window->min_w = min_w;
   window->min_h = min_h;
   VYR_VideoDevice *device = VYR_GetVideoDevice();
-  if (device->set_window_minimum_size) device->set_window_minimum_size(device, window);
+  device->set_window_minimum_size(device, window);
   return RenewSize(window);
 }
 
@@ -157,7 +156,7 @@ bool VYR_SetWindowMaximumSize(VYR_Window *window, int max_w, int max_h) {
   window->max_w = max_w;
   window->max_h = max_h;
   VYR_VideoDevice *device = VYR_GetVideoDevice();
-  if (device->set_window_maximum_size) device->set_window_maximum_size(device, window);
+  device->set_window_maximum_size(device, window);
   return RenewSize(window);
 }
 
@@ -177,8 +176,7 @@ bool VYR_GetWindowBordersSize(VYR_Window *window, int *top, int *left, int *bott
   }
   if (!CheckWindow(window)) return false;
   VYR_VideoDevice *device = VYR_GetVideoDevice();
-  return device->get_window_borders_size ? device->get_window_borders_size(device, window, top, left, bottom, right)
-                                         : NotSupported();
+  return device->get_window_borders_size(device, window, top, left, bottom, right);
 }
 
 // Pixels.

@@ -8,10 +8,8 @@ constexpr VYR_WindowFlags kGrabFlags = VYR_WINDOW_MOUSE_GRABBED | VYR_WINDOW_KEY
 
 // Tells the driver; a grab that it refuses is forgotten.
 static void ApplyGrabs(VYR_VideoDevice *device, VYR_Window *window, bool mouse, bool keyboard) {
-  if (device->set_window_mouse_grab && !device->set_window_mouse_grab(device, window, mouse))
-    window->flags &= ~VYR_WINDOW_MOUSE_GRABBED;
-  if (device->set_window_keyboard_grab && !device->set_window_keyboard_grab(device, window, keyboard))
-    window->flags &= ~VYR_WINDOW_KEYBOARD_GRABBED;
+  if (!device->set_window_mouse_grab(device, window, mouse)) window->flags &= ~VYR_WINDOW_MOUSE_GRABBED;
+  if (!device->set_window_keyboard_grab(device, window, keyboard)) window->flags &= ~VYR_WINDOW_KEYBOARD_GRABBED;
 }
 
 void VYR_UpdateWindowGrab(VYR_Window *window) {
@@ -35,10 +33,11 @@ void VYR_UpdateWindowGrab(VYR_Window *window) {
 
 static bool SetGrab(VYR_Window *window, VYR_WindowFlags flag, bool grabbed) {
   if (!CheckTopLevelWindow(window)) return false;
-  VYR_WindowFlags &flags = window->flags & VYR_WINDOW_HIDDEN ? window->pending_flags : window->flags;
-  if (bool(flags & flag) == grabbed) return true;
-  flags ^= flag;
-  if (window->flags & VYR_WINDOW_HIDDEN) return true;
+  const bool waits = window->flags & VYR_WINDOW_HIDDEN;
+  if (waits) window->pending_flags = grabbed ? window->pending_flags | flag : window->pending_flags & ~flag;
+  // A hidden window may still have the flag from before, and would grab again when it comes back.
+  if ((waits && grabbed) || bool(window->flags & flag) == grabbed) return true;
+  window->flags ^= flag;
   VYR_UpdateWindowGrab(window);
   return !grabbed || window->flags & flag;
 }

@@ -44,14 +44,11 @@ static bool CheckGraphics(VYR_WindowFlags flags) {
 
 // What the new driver window doesn't know yet.
 static void RepeatSettings(VYR_VideoDevice *device, VYR_Window *window) {
-  if (device->set_window_title && window->title) device->set_window_title(device, window);
-  if (device->set_window_icon && window->icon) device->set_window_icon(device, window, window->icon);
-  if (device->set_window_minimum_size && (window->min_w || window->min_h))
-    device->set_window_minimum_size(device, window);
-  if (device->set_window_maximum_size && (window->max_w || window->max_h))
-    device->set_window_maximum_size(device, window);
-  if (device->set_window_aspect_ratio && (window->min_aspect > 0 || window->max_aspect > 0))
-    device->set_window_aspect_ratio(device, window);
+  if (window->title) device->set_window_title(device, window);
+  if (window->icon) device->set_window_icon(device, window, window->icon);
+  if (window->min_w || window->min_h) device->set_window_minimum_size(device, window);
+  if (window->max_w || window->max_h) device->set_window_maximum_size(device, window);
+  if (window->min_aspect > 0 || window->max_aspect > 0) device->set_window_aspect_ratio(device, window);
   if (device->set_window_hit_test && window->hit_test) device->set_window_hit_test(window, true);
 }
 
@@ -80,7 +77,7 @@ bool VYR_RecreateWindow(VYR_Window *window, VYR_WindowFlags flags) {
     window->restore_on_show = restore_on_show;
   }
   VYR_DestroyWindowSurface(window);
-  if (!external && device->destroy_window) device->destroy_window(device, window);
+  if (!external) device->destroy_window(device, window);
   UnloadGraphics(window->flags);
 
   window->flags = (flags & kCreationFlags) | VYR_WINDOW_HIDDEN | external;

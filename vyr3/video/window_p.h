@@ -72,13 +72,9 @@ void VYR_FinishWindowCreation(VYR_Window *window, VYR_WindowFlags flags);
 
 // What windows need of the renderers, which stand on them. render/window_texture.cpp fills it in.
 struct WindowRendering {
-  // The window framebuffer that is a renderer with one texture; operations of the device once it was chosen.
-  bool (*create_texture)(VYR_VideoDevice *device, VYR_Window *window, VYR_PixelFormat *format, void **pixels,
-                         int *pitch);
-  bool (*set_texture_vsync)(VYR_VideoDevice *device, VYR_Window *window, int vsync);
-  bool (*get_texture_vsync)(VYR_VideoDevice *device, VYR_Window *window, int *vsync);
-  bool (*update_texture)(VYR_VideoDevice *device, VYR_Window *window, const VYR_Rect *rects, int count);
-  void (*destroy_texture)(VYR_VideoDevice *device, VYR_Window *window);
+  // The window framebuffer that is a renderer with one texture, and whether the user wants it.
+  FramebufferOperations texture;
+  bool (*texture_wanted)();
 
   // The renderer that draws in this window without its surface; null: none does.
   const char *(*name_of_other_renderer)(VYR_Window *window);

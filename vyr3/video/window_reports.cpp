@@ -17,6 +17,7 @@
 #include "window_p.h"
 
 static void VYR_OnWindowShown(VYR_Window *window) {
+  window->in_background = false;
   // Cleared first: it may hide again at once, and then others wait.
   const VYR_WindowFlags flags = std::exchange(window->pending_flags, 0);
   if (!IsPopup(window)) VYR_ApplyWindowFlags(window, flags);
@@ -38,7 +39,7 @@ static void VYR_OnWindowMoved(VYR_Window *window) {
 
 static void UpdateShape(VYR_Window *window) {
   VYR_VideoDevice *device = VYR_GetVideoDevice();
-  if (!(window->flags & VYR_WINDOW_TRANSPARENT) || !device->update_window_shape) return;
+  if (!(window->flags & VYR_WINDOW_TRANSPARENT)) return;
   void *shape = VYR_GetPointerProperty(window->props, "VYR.window.shape", nullptr);
   if (shape) device->update_window_shape(device, window, static_cast<VYR_Surface *>(shape));
 }
@@ -57,8 +58,8 @@ static void MatchFullscreenMode(VYR_Window *window) {
   const VYR_DisplayMode &wanted = window->requested_fullscreen_mode;
   VYR_DisplayMode &mode = window->current_fullscreen_mode;
   bool match = (wanted.w || wanted.h) && VYR_GetHintBoolean("VYR_VIDEO_MATCH_EXCLUSIVE_MODE_ON_MOVE", true) &&
-               VYR_GetClosestFullscreenDisplayMode(VYR_GetDisplayForWindowPosition(window), wanted.w, wanted.h,
-                                                   wanted.refresh_rate, wanted.pixel_density > 1, &mode);
+               VYR_GetClosestFullscreenDisplayMode(window->last_display_id, wanted.w, wanted.h, wanted.refresh_rate,
+                                                   wanted.pixel_density > 1, &mode);
   if (!match || mode.w != wanted.w || mode.h != wanted.h) mode = {};
 }
 
@@ -76,7 +77,13 @@ static void VYR_OnWindowMinimized(VYR_Window *window) {
   if (window->flags & VYR_WINDOW_FULLSCREEN) VYR_UpdateFullscreenMode(window, kLeaveFullscreen, false);
 }
 static void VYR_OnWindowRestored(VYR_Window *window) {
+  const WindowRef ref(window);
+  const bool from_background = std::exchange(window->in_background, false);
   if (window->flags & VYR_WINDOW_FULLSCREEN) VYR_UpdateFullscreenMode(window, kEnterFullscreen, false);
+  if (!from_background || ref.Gone() || window->flags & VYR_WINDOW_HIDDEN) return;
+  // It was maximized all the time.
+  if (std::exchange(window->pending_flags, 0) & VYR_WINDOW_MAXIMIZED)
+    VYR_SendWindowEvent(window, VYR_EVENT_WINDOW_MAXIMIZED, 0, 0);
 }
 
 static void VYR_OnWindowFocusGained(VYR_Window *window) {

@@ -9,7 +9,8 @@
 
 // Hidden by the application. A window that was minimized may be invisible too, but the driver can act on it.
 static bool WaitsForShow(const VYR_Window *window) {
-  return window->flags & VYR_WINDOW_HIDDEN && !(window->flags & VYR_WINDOW_MINIMIZED);
+  const bool minimized = window->flags & VYR_WINDOW_MINIMIZED && !window->in_background;
+  return window->flags & VYR_WINDOW_HIDDEN && !minimized;
 }
 
 // Calls function(child) for each child, newest first, as long as the parent lives.
@@ -33,9 +34,8 @@ static void ShowAlone(VYR_Window *window) {
 
 bool VYR_ShowWindow(VYR_Window *window) {
   if (!CheckWindow(window)) return false;
-  if (!(window->flags & VYR_WINDOW_HIDDEN)) return true;
+  if (!WaitsForShow(window)) return true;  // the user decides when a minimized one comes back
   if (window->parent && WaitsForShow(window->parent)) return window->restore_on_show = true;
-  if (!WaitsForShow(window) && VYR_GetVideoDevice()->restore_window) return VYR_RestoreWindow(window);
   VYR_WindowID id = window->id;
   ShowAlone(window);
   ForEachChild(id, [](VYR_Window *child) {
@@ -85,7 +85,7 @@ bool VYR_HideWindow(VYR_Window *window) {
 bool VYR_RaiseWindow(VYR_Window *window) {
   if (!CheckWindow(window)) return false;
   VYR_VideoDevice *device = VYR_GetVideoDevice();
-  if (device->raise_window && !(window->flags & VYR_WINDOW_HIDDEN)) device->raise_window(device, window);
+  if (!(window->flags & VYR_WINDOW_HIDDEN)) device->raise_window(device, window);
   return true;
 }
 

@@ -1,7 +1,4 @@
 // The surface over a window's framebuffer, and bringing it to the screen. The video thread.
-#include <vyr3/hints.h>
-#include <vyr3/string.h>
-
 #include "pixels/surface_p.h"
 #include "window_p.h"
 
@@ -26,37 +23,23 @@ struct Framebuffer {
   int pitch;
 };
 
-static bool AcceleratedFramebufferWanted(const VYR_VideoDevice *device) {
-  if (device->is_dummy) return false;
-  const char *hint = VYR_GetHint("VYR_FRAMEBUFFER_ACCELERATION");
-  return !hint ||
-         (*hint != '0' && VYR_CompareStringsCaseless(hint, "false") && VYR_CompareStringsCaseless(hint, "software"));
-}
-
 // The first window decides for the whole device: a renderer with a texture, or the driver's own framebuffer.
 static bool TryTextureFramebuffer(VYR_VideoDevice *device, VYR_Window *window, Framebuffer *buffer) {
-  if (device->texture_framebuffer_checked) return false;
-  device->texture_framebuffer_checked = true;
-  if (!AcceleratedFramebufferWanted(device)) return false;
-  const WindowRendering &rendering = kWindowRendering;
-  if (!rendering.create_texture(device, window, &buffer->format, &buffer->pixels, &buffer->pitch)) {
-    rendering.destroy_texture(device, window);
-    return false;
-  }
-  device->create_window_framebuffer = rendering.create_texture;
-  device->set_window_framebuffer_vsync = rendering.set_texture_vsync;
-  device->get_window_framebuffer_vsync = rendering.get_texture_vsync;
-  device->update_window_framebuffer = rendering.update_texture;
-  device->destroy_window_framebuffer = rendering.destroy_texture;
+  if (device->framebuffer_chosen) return false;
+  device->framebuffer_chosen = true;
+  if (device->is_dummy || !kWindowRendering.texture_wanted()) return false;
+  const FramebufferOperations &texture = kWindowRendering.texture;
+  if (!texture.create(device, window, &buffer->format, &buffer->pixels, &buffer->pitch))
+    return texture.destroy(device, window), false;
+  device->framebuffer = &texture;
   return true;
 }
 
 static bool CreateFramebuffer(VYR_Window *window, Framebuffer *buffer) {
   VYR_VideoDevice *device = VYR_GetVideoDevice();
   if (TryTextureFramebuffer(device, window, buffer)) return true;
-  if (!device->create_window_framebuffer || !device->update_window_framebuffer)
-    return VYR_SetError("Window framebuffer support not available");
-  return device->create_window_framebuffer(device, window, &buffer->format, &buffer->pixels, &buffer->pitch);
+  if (!device->framebuffer) return VYR_SetError("Window framebuffer support not available");
+  return device->framebuffer->create(device, window, &buffer->format, &buffer->pixels, &buffer->pitch);
 }
 
 VYR_Surface *VYR_GetWindowSurface(VYR_Window *window) {
@@ -79,7 +62,7 @@ bool VYR_UpdateWindowSurfaceRects(VYR_Window *window, const VYR_Rect *rects, int
   if (!window->surface_valid)
     return VYR_SetError("Window surface is invalid, please call VYR_GetWindowSurface() to get a new surface");
   VYR_VideoDevice *device = VYR_GetVideoDevice();
-  return device->update_window_framebuffer(device, window, rects, count);
+  return device->framebuffer->update(device, window, rects, count);
 }
 
 bool VYR_UpdateWindowSurface(VYR_Window *window) {
@@ -91,21 +74,18 @@ bool VYR_DestroyWindowSurface(VYR_Window *window) {
   if (!CheckWindow(window)) return false;
   DropSurface(window);
   VYR_VideoDevice *device = VYR_GetVideoDevice();
-  if (device->texture_framebuffer_checked && device->destroy_window_framebuffer)
-    device->destroy_window_framebuffer(device, window);
+  if (device->framebuffer_chosen && device->framebuffer) device->framebuffer->destroy(device, window);
   return true;
 }
 
 bool VYR_SetWindowSurfaceVSync(VYR_Window *window, int vsync) {
   if (!CheckWindow(window)) return false;
   VYR_VideoDevice *device = VYR_GetVideoDevice();
-  return device->set_window_framebuffer_vsync ? device->set_window_framebuffer_vsync(device, window, vsync)
-                                              : NotSupported();
+  return device->framebuffer ? device->framebuffer->set_vsync(device, window, vsync) : NotSupported();
 }
 
 bool VYR_GetWindowSurfaceVSync(VYR_Window *window, int *vsync) {
   if (!CheckWindow(window)) return false;
   VYR_VideoDevice *device = VYR_GetVideoDevice();
-  return device->get_window_framebuffer_vsync ? device->get_window_framebuffer_vsync(device, window, vsync)
-                                              : NotSupported();
+  return device->framebuffer ? device->framebuffer->get_vsync(device, window, vsync) : NotSupported();
 }

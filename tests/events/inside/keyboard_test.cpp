@@ -195,3 +195,21 @@ TEST_F(Keyboard, KeyboardsComeAndGo) {
   EXPECT_EQ(VYR_GetKeyboardNameForID(9), nullptr);
   EXPECT_STREQ(VYR_GetError(), "Keyboard 9 not found");
 }
+
+// What no driver here reports yet.
+TEST_F(Keyboard, DriversMayKnowMoreThanKeys) {
+  VYR_Window *window = Open();
+  EXPECT_FALSE(VYR_HardwareKeyboardKeyPressed());
+  VYR_SendKeyboardKeyAndKeycode(0, 0, 0, VYR_SCANCODE_A, 0xE4, true);
+  EXPECT_TRUE(VYR_HardwareKeyboardKeyPressed());
+  Press(VYR_SCANCODE_A, false);
+  EXPECT_EQ(Keys(), "+228/0 -228/0");
+  VYR_SetKeyboardFocus(window);
+  VYR_SendEditingText("no input is active", 0, 0);
+  VYR_StartTextInput(window);
+  VYR_SendEditingText("kana", 1, 2);
+  auto events = Take(VYR_EVENT_TEXT_EDITING, VYR_EVENT_TEXT_EDITING);
+  ASSERT_EQ(events.size(), 1u);
+  EXPECT_STREQ(events[0].text_editing.text, "kana");
+  EXPECT_EQ(events[0].text_editing.length, 2);
+}

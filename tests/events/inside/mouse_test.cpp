@@ -239,3 +239,32 @@ TEST_F(CursorTest, FramesFollowEachOtherWhileTheProgramWaits) {
   EXPECT_STREQ(VYR_GetError(), "Null surface in frame 1");
   EXPECT_EQ(VYR_CreateAnimatedCursor(frames, 0, 0, 0), nullptr);
 }
+
+TEST_F(MouseTest, AMouseThatIsPulledOutHoldsNoButton) {
+  Open();
+  VYR_AddMouse(9, "Mouse");
+  VYR_SendMouseButtonClicks(0, Device()->windows, 9, 1, true, 7);
+  EXPECT_EQ(Take(VYR_EVENT_MOUSE_BUTTON_DOWN, VYR_EVENT_MOUSE_BUTTON_DOWN).at(0).button.clicks, 7);
+  EXPECT_EQ(VYR_GetMouseState(nullptr, nullptr), 1u);
+  Take();
+  VYR_RemoveMouse(9);
+  VYR_RemoveMouse(9);
+  EXPECT_EQ(TakeTypes(), Types{VYR_EVENT_MOUSE_REMOVED});
+  EXPECT_FALSE(VYR_HasMouse());
+  EXPECT_EQ(VYR_GetMouseState(nullptr, nullptr), 0u);
+}
+
+// The driver's pointer once changed under the hands of the video thread.
+TEST_F(MouseTest, HintsOfOtherThreadsActOnTheVideoThread) {
+  Open();
+  static VYR_ThreadID shown_on;
+  shown_on = 0;
+  Mouse()->show_cursor = [](VYR_Cursor *) { return shown_on = VYR_GetCurrentThreadID(), true; };
+  VYR_Thread *thread = VYR_CreateThread(
+      [](void *) { return int(VYR_SetHint("VYR_MOUSE_RELATIVE_CURSOR_VISIBLE", "1")); }, "hints", nullptr);
+  VYR_WaitThread(thread, nullptr);
+  EXPECT_EQ(shown_on, 0u);
+  VYR_PumpEvents();
+  EXPECT_EQ(shown_on, VYR_GetCurrentThreadID());
+  EXPECT_FALSE(Mouse()->relative_mode_hides_cursor);
+}

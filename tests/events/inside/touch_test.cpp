@@ -173,7 +173,9 @@ TEST_F(Pen, TheFirstPenIsMouseAndFinger) {
 TEST_F(Pen, ButtonsAndAxesInRangeOnly) {
   VYR_Window *window = Open();
   VYR_PenInfo info = {{}, 3};
-  VYR_PenID pen = VYR_AddPenDevice(0, nullptr, window, &info, nullptr, true);
+  VYR_PenID pen = VYR_AddPenDevice(0, nullptr, window, &info, &info, true);
+  EXPECT_EQ(VYR_FindPenByHandle(&info), pen);
+  EXPECT_EQ(VYR_FindPenByHandle(&pen), 0u);
   Take();
   for (int button = 0; button <= 6; ++button) VYR_SendPenButton(0, pen, window, uint8_t(button), true);
   auto events = Take(VYR_EVENT_PEN_BUTTON_DOWN, VYR_EVENT_PEN_BUTTON_DOWN);
@@ -188,6 +190,8 @@ TEST_F(Pen, ButtonsAndAxesInRangeOnly) {
   VYR_GetPenStatus(pen, axes, 9);
   EXPECT_EQ(axes[1], 0.5f);
   EXPECT_EQ(axes[8], 0);
+  EXPECT_EQ(VYR_GetPenCapabilityFromAxis(VYR_PEN_AXIS_XTILT), 2u);
+  EXPECT_EQ(VYR_GetPenCapabilityFromAxis(6), 0u);
   EXPECT_EQ(VYR_GetPenDeviceType(pen), 3);
   EXPECT_EQ(VYR_GetPenDeviceType(0), -1);
   EXPECT_STREQ(VYR_GetError(), "Invalid pen instance ID");

@@ -181,3 +181,18 @@ TEST_F(WindowEvents, TextsLiveUntilTheirReaderPumps) {
       "reader", &reader);
   VYR_WaitThread(thread, nullptr);
 }
+
+// What no driver here reports yet.
+TEST_F(WindowEvents, PinchesAndDroppedTextsArrive) {
+  VYR_Window *window = Open();
+  EXPECT_TRUE(VYR_SendDroptext(window, "text"));
+  EXPECT_TRUE(VYR_SendPinch(VYR_EVENT_PINCH_UPDATE, 5, window, 1.5f));
+  VYR_SendLocaleChangedEvent();
+  auto events = Take();
+  ASSERT_EQ(events.size(), 4u);
+  EXPECT_EQ(events[1].type, VYR_EVENT_DROP_TEXT);
+  EXPECT_STREQ(events[1].drop.data, "text");
+  EXPECT_EQ(events[2].pinch.scale, 1.5f);
+  EXPECT_EQ(events[2].pinch.windowid, window->id);
+  EXPECT_EQ(events[3].type, VYR_EVENT_LOCALE_CHANGED);
+}

@@ -11,6 +11,7 @@
 #include "video/displays_p.h"
 #include "video/text_input_p.h"
 #include "video/tray_p.h"
+#include "video/window_p.h"
 
 static std::string calls;  // of the driver
 static bool answer;
@@ -189,6 +190,8 @@ TEST_F(Driver, MessageBoxesHaveTheInputToThemselves) {
 TEST_F(Driver, TextInputTellsTheDriver) {
   device->start_text_input = [](VYR_VideoDevice *, VYR_Window *, VYR_PropertiesID properties) {
     calls += "start" + std::to_string(VYR_GetTextInputCapitalization(properties)) + " ";
+    EXPECT_TRUE(VYR_GetTextInputAutocorrect(properties));
+    EXPECT_EQ(VYR_GetTextInputMultiline(properties), !VYR_GetHintBoolean("VYR_RETURN_KEY_HIDES_IME", false));
     return answer;
   };
   device->show_screen_keyboard = [](VYR_VideoDevice *, VYR_Window *, VYR_PropertiesID) {
@@ -203,6 +206,7 @@ TEST_F(Driver, TextInputTellsTheDriver) {
   EXPECT_EQ(TakeCalls(), "start1 ");
   EXPECT_TRUE(VYR_StopTextInput(window));
   VYR_SetHint("VYR_ENABLE_SCREEN_KEYBOARD", "1");
+  VYR_SetHint("VYR_RETURN_KEY_HIDES_IME", "1");
   answer = false;
   EXPECT_FALSE(VYR_StartTextInput(window));
   EXPECT_EQ(TakeCalls(), "keyboard start1 ");
@@ -244,4 +248,46 @@ TEST_F(Driver, NewDisplaysHaveModesOfTheirOwn) {
   VYR_GetWindowSize(window, &w, nullptr);
   EXPECT_EQ(w, 1024);
   EXPECT_EQ(VYR_GetCurrentDisplayMode(device->displays[0]->id)->w, 1024);
+}
+
+// What no driver here reports yet.
+TEST_F(Driver, ReportsOfDisplaysReachTheirWindows) {
+  VYR_VideoDisplay *display = device->displays[0];
+  display->driver_data = VYR_AllocateMemory(1);  // freed with it
+  VYR_Window *window = Open();
+  EXPECT_EQ(VYR_GetDisplayDriverData(display->id), display->driver_data);
+  EXPECT_EQ(VYR_GetDisplayDriverDataForWindow(window), display->driver_data);
+  VYR_FlushEvents(0, ~0u);
+  VYR_SetDisplayContentScale(display, 2);
+  EXPECT_EQ(VYR_GetWindowDisplayScale(window), 2);
+  EXPECT_TRUE(VYR_HasEvent(VYR_EVENT_DISPLAY_CONTENT_SCALE_CHANGED));
+  const float values[] = {0.5f, 3};
+  VYR_SetDisplayHDRProperties(display, values);
+  EXPECT_EQ(window->sdr_white_level, 1);
+  EXPECT_EQ(VYR_GetFloatProperty(VYR_GetWindowProperties(window), VYR_PROP_WINDOW_HDR_HEADROOM, 0), 3);
+  EXPECT_TRUE(VYR_HasEvent(VYR_EVENT_WINDOW_HDR_STATE_CHANGED));
+  VYR_SetWindowSafeAreaInsets(window, 1, 2, 3, 4);
+  VYR_Rect area;
+  VYR_GetWindowSafeArea(window, &area);
+  EXPECT_TRUE(area.x == 1 && area.y == 3 && area.w == 97 && area.h == 73);
+  VYR_SetSystemTheme(VYR_SYSTEM_THEME_DARK);
+  EXPECT_EQ(VYR_GetSystemTheme(), VYR_SYSTEM_THEME_DARK);
+  EXPECT_TRUE(VYR_HasEvent(VYR_EVENT_SYSTEM_THEME_CHANGED));
+  VYR_SendWindowExposedOrIterate(window);
+  VYR_Event event;
+  ASSERT_EQ(VYR_PeepEvents(&event, 1, VYR_GET_EVENTS, VYR_EVENT_WINDOW_EXPOSED, VYR_EVENT_WINDOW_EXPOSED), 1);
+  EXPECT_EQ(event.window.data1, 1);
+}
+
+TEST_F(Driver, PopupsCountFromTheirParents) {
+  device->quirks |= kQuirkPopupWindows;
+  VYR_Window *window = Open();
+  VYR_SetWindowPosition(window, 100, 50);
+  VYR_Window *menu = VYR_CreatePopupWindow(window, 10, 20, 30, 40, VYR_WINDOW_POPUP_MENU);
+  VYR_Window *inner = VYR_CreatePopupWindow(menu, 1, 2, 30, 40, VYR_WINDOW_POPUP_MENU);
+  int x, y;
+  VYR_RelativeToGlobalForWindow(inner, 5, 6, &x, &y);
+  EXPECT_EQ(std::pair(x, y), std::pair(115, 76));
+  VYR_GlobalToRelativeForWindow(inner, x, y, &x, &y);
+  EXPECT_EQ(std::pair(x, y), std::pair(5, 6));
 }

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "events/events_p.h"
+#include "events/keyboard_p.h"
 #include "video/displays_p.h"
 #include "video/window_p.h"
 
@@ -130,14 +131,56 @@ TEST_F(ScriptedWindows, ADisplayHasOneFullscreenWindow) {
 
 TEST_F(ScriptedWindows, MinimizedOnesComeBack) {
   VYR_Window *window = Open(VYR_WINDOW_RESIZABLE);
-  for (auto *back : {VYR_RestoreWindow, VYR_ShowWindow}) {
-    EXPECT_TRUE(VYR_MinimizeWindow(window));
-    EXPECT_TRUE(VYR_MinimizeWindow(window));
-    EXPECT_TRUE(window->flags & VYR_WINDOW_HIDDEN);
-    EXPECT_TRUE(back(window));
-    EXPECT_FALSE(VYR_GetWindowFlags(window) & (VYR_WINDOW_HIDDEN | VYR_WINDOW_MINIMIZED));
-    EXPECT_EQ(Asked(), "minimize minimize restore leave ");
+  EXPECT_TRUE(VYR_MinimizeWindow(window));
+  EXPECT_TRUE(VYR_MinimizeWindow(window));
+  EXPECT_TRUE(VYR_ShowWindow(window));  // the user wants it so
+  EXPECT_TRUE(window->flags & VYR_WINDOW_HIDDEN);
+  EXPECT_TRUE(VYR_RestoreWindow(window));
+  EXPECT_FALSE(VYR_GetWindowFlags(window) & (VYR_WINDOW_HIDDEN | VYR_WINDOW_MINIMIZED));
+  EXPECT_EQ(Asked(), "minimize minimize restore leave ");
+}
+
+// Games let go of the mouse when they are minimized, and had it grabbed again when they came back.
+TEST_F(ScriptedWindows, HiddenOnesForgetWhatIsTakenBack) {
+  constexpr VYR_WindowFlags kAll =
+      VYR_WINDOW_MAXIMIZED | VYR_WINDOW_FULLSCREEN | VYR_WINDOW_MOUSE_GRABBED | VYR_WINDOW_KEYBOARD_GRABBED;
+  VYR_Window *window = Open(VYR_WINDOW_RESIZABLE);
+  using Change = bool (*)(VYR_Window * window);
+  for (auto [hide, show] : {std::pair<Change, Change>{VYR_HideWindow, VYR_ShowWindow},
+                            std::pair<Change, Change>{VYR_MinimizeWindow, VYR_RestoreWindow}}) {
+    VYR_SetKeyboardFocus(window);
+    VYR_MaximizeWindow(window);
+    VYR_SetWindowFullscreen(window, true);
+    VYR_SetWindowMouseGrab(window, true);
+    VYR_SetWindowKeyboardGrab(window, true);
+    EXPECT_EQ(VYR_GetWindowFlags(window) & kAll, kAll);
+    hide(window);
+    EXPECT_EQ(VYR_GetWindowFlags(window) & kAll, kAll);
+    VYR_SetWindowMouseGrab(window, false);
+    VYR_SetWindowKeyboardGrab(window, false);
+    VYR_SetWindowFullscreen(window, false);
+    EXPECT_EQ(VYR_GetWindowFlags(window) & kAll, VYR_WINDOW_MAXIMIZED);
+    show(window);
+    VYR_SetKeyboardFocus(window);
+    EXPECT_EQ(VYR_GetWindowFlags(window) & kAll, VYR_WINDOW_MAXIMIZED);
+    EXPECT_FALSE(VYR_GetGrabbedWindow());
   }
+}
+
+TEST_F(ScriptedWindows, KeepTheirStateInTheBackground) {
+  VYR_Window *hidden = Open(VYR_WINDOW_HIDDEN), *icon = Open(), *large = Open(VYR_WINDOW_RESIZABLE);
+  VYR_MinimizeWindow(icon);
+  VYR_MaximizeWindow(large);
+  VYR_SendAppWillEnterBackground();
+  for (VYR_Window *each : {hidden, icon, large}) EXPECT_TRUE(VYR_GetWindowFlags(each) & VYR_WINDOW_MINIMIZED);
+  VYR_SendAppDidEnterForeground();
+  constexpr VYR_WindowFlags kStates = VYR_WINDOW_HIDDEN | VYR_WINDOW_MINIMIZED | VYR_WINDOW_MAXIMIZED;
+  EXPECT_EQ(VYR_GetWindowFlags(hidden) & kStates, VYR_WINDOW_HIDDEN);
+  EXPECT_EQ(VYR_GetWindowFlags(icon) & kStates, VYR_WINDOW_HIDDEN | VYR_WINDOW_MINIMIZED);
+  EXPECT_EQ(VYR_GetWindowFlags(large) & kStates, VYR_WINDOW_MAXIMIZED);
+  Asked();
+  VYR_RestoreWindow(large);
+  EXPECT_EQ(Asked(), "restore ") << "it couldn't be restored any more";
 }
 
 TEST_F(ScriptedWindows, RememberTheirSizeBehindAnIcon) {

@@ -67,20 +67,21 @@ static void DUMMY_DestroyWindowFramebuffer(VYR_VideoDevice *, VYR_Window *window
   VYR_ClearProperty(VYR_GetWindowProperties(window), kSurfaceProperty);
 }
 
+static constexpr FramebufferOperations kFramebuffer = {DUMMY_CreateWindowFramebuffer, DUMMY_UpdateWindowFramebuffer,
+                                                       DUMMY_DestroyWindowFramebuffer};
+
 static void DUMMY_DeleteDevice(VYR_VideoDevice *device) { VYR_FreeMemory(device); }
 
 static VYR_VideoDevice *DUMMY_CreateDevice() {
   const char *wanted = VYR_GetHint("VYR_VIDEO_DRIVER");
   if (!wanted || !VYR_FindSubstring(wanted, "dummy")) return nullptr;
-  auto *device = AllocateRecord<VYR_VideoDevice>();
+  auto *device = AllocateVideoDevice();
   if (!device) return nullptr;
   device->video_init = DUMMY_VideoInit;
   device->video_quit = DUMMY_VideoQuit;
   device->set_window_position = DUMMY_SetWindowPosition;
   device->set_window_size = DUMMY_SetWindowSize;
-  device->create_window_framebuffer = DUMMY_CreateWindowFramebuffer;
-  device->update_window_framebuffer = DUMMY_UpdateWindowFramebuffer;
-  device->destroy_window_framebuffer = DUMMY_DestroyWindowFramebuffer;
+  device->framebuffer = &kFramebuffer;
   device->pump_events = DUMMY_PumpEvents;
   device->free_device = DUMMY_DeleteDevice;
   device->is_dummy = true;

@@ -176,6 +176,9 @@ static void MOS_VideoQuit(VYR_VideoDevice *device) {
   MOS_QuitMouse();
 }
 
+static constexpr FramebufferOperations kFramebuffer = {MOS_CreateWindowFramebuffer, MOS_UpdateWindowFramebuffer,
+                                                       MOS_DestroyWindowFramebuffer};
+
 static void InstallOperations(VYR_VideoDevice *device) {
   device->video_init = MOS_VideoInit;
   device->video_quit = MOS_VideoQuit;
@@ -189,6 +192,7 @@ static void InstallOperations(VYR_VideoDevice *device) {
   device->set_clipboard_text = MOS_SetClipboardText;
   device->get_clipboard_text = MOS_GetClipboardText;
   device->has_clipboard_text = MOS_HasClipboardText;
+  device->update_clipboard = MOS_ReportClipboard;
   device->create_window = MOS_CreateWindow;
   device->destroy_window = MOS_DestroyWindow;
   device->set_window_title = MOS_SetWindowTitle;
@@ -210,9 +214,7 @@ static void InstallOperations(VYR_VideoDevice *device) {
   device->flash_window = MOS_FlashWindow;
   device->sync_window = MOS_SyncWindow;
   device->set_window_hit_test = MOS_UnsupportedWindowOp;
-  device->create_window_framebuffer = MOS_CreateWindowFramebuffer;
-  device->update_window_framebuffer = MOS_UpdateWindowFramebuffer;
-  device->destroy_window_framebuffer = MOS_DestroyWindowFramebuffer;
+  device->framebuffer = &kFramebuffer;
   device->gl_load_library = MOS_GL_LoadLibrary;
   device->gl_get_proc_address = MOS_GL_GetProcAddress;
   device->gl_unload_library = MOS_GL_UnloadLibrary;
@@ -246,7 +248,7 @@ static bool BuildDriver(VYR_VideoDevice *device) {
 
 static VYR_VideoDevice *MOS_CreateDevice() {
   MOS_TRACE_ENTRY();
-  auto *device = AllocateRecord<VYR_VideoDevice>();
+  auto *device = AllocateVideoDevice();
   if (!device) return nullptr;
   void *data = VYR_AllocateMemory(sizeof(MOS_VideoData));
   if (data) device->driver_data = new (data) MOS_VideoData();

@@ -77,22 +77,14 @@ char *JoinName(const char *drawer, const char *name) {
   return path.Failed() ? nullptr : path.Take();
 }
 
-// All extensions of all filters in the system's way: #?.(png|jpg). Null, and true, when all files are wanted.
+// All extensions of all filters in the system's way: #?.(png|jpg). Null, and true, when one of them is for all files.
 bool MakePattern(const VYR_DialogFileFilter *filters, int count, char **pattern) {
-  constexpr char kStart[] = "#?.(";
+  constexpr FilterSyntax kSyntax = {"#?.(", "|", ")", "", "", "", "", "|", "", false};
   *pattern = nullptr;
-  if (!filters || count <= 0 || !strcmp(filters[0].pattern, "*")) return true;
-  List<char> text;
-  text.Append(kStart, strlen(kStart));
-  for (int i = 0; i < count; ++i) {
-    if (!strcmp(filters[i].pattern, "*")) continue;
-    if (text.Count() > strlen(kStart)) text.Push('|');
-    for (const char *c = filters[i].pattern; *c; ++c) text.Push(*c == ';' ? '|' : *c);
-  }
-  if (text.Count() == strlen(kStart)) return !text.Failed();
-  text.Push(')');
-  text.Push(0);
-  return !text.Failed() && (*pattern = text.Take());
+  bool all = !filters || count <= 0;
+  for (int i = 0; i < count && !all; ++i) all = !strcmp(filters[i].pattern, "*");
+  auto no_name = [](const char *) { return VYR_DuplicateString(""); };
+  return all || (*pattern = convert_filters(filters, count, no_name, kSyntax));
 }
 
 void Report(const MOS_FileDialogRequest &request, char **paths) {

@@ -131,13 +131,12 @@ static bool MOS_WarpMouseGlobal(float x, float y) {
 
 static bool MOS_WarpMouse(VYR_Window *window, float x, float y) {
   const Window *win = SystemWindow(window);
-  bool relative = VYR_MouseRelativeModeEnabled();
-  if (relative || window != VYR_GetMouseFocus()) {
-    VYR_SendMouseMotion(0, window, 0, relative, x, y);
-  } else if (win) {
-    VYR_Rect inner = InnerBox(win);
+  const bool relative = VYR_MouseRelativeModeEnabled();
+  if (win && !relative) {
+    const VYR_Rect inner = InnerBox(win);
     MOS_MovePointer(FindDriver(), win->screen, float(inner.x) + x, float(inner.y) + y);
   }
+  if (relative || window != VYR_GetMouseFocus()) VYR_SendMouseMotion(0, window, 0, relative, x, y);
   return true;
 }
 

@@ -137,7 +137,8 @@ void MOS_SetWindowSize(VYR_VideoDevice *device, VYR_Window *window) {
     window->last_size_pending = false;
     return;
   }
-  if (VYR_GetWindowFlags(window) & VYR_WINDOW_MAXIMIZED) return;
+  // A minimized window may be maximized behind its icon.
+  if ((window->flags & VYR_WINDOW_MINIMIZED ? window->pending_flags : window->flags) & VYR_WINDOW_MAXIMIZED) return;
   if (!win) return SetSize(&window->windowed, window->pending);
   VYR_Rect inner = InnerBox(win);
   if (inner.w == window->pending.w && inner.h == window->pending.h)
@@ -214,10 +215,8 @@ void MOS_RevealWindow(VYR_VideoDevice *device, VYR_Window *window) {
 
 void MOS_ShowWindow(VYR_VideoDevice *device, VYR_Window *window) {
   if (!DriverData(window)) return;
-  if (DriverData(window)->app_icon) return MOS_UniconifyWindow(device, window);
-  // One that shall become an icon at once is never seen. A full screen can't become one.
-  constexpr VYR_WindowFlags kEither = VYR_WINDOW_MINIMIZED | VYR_WINDOW_FULLSCREEN;
-  if ((window->pending_flags & kEither) != VYR_WINDOW_MINIMIZED) MOS_RevealWindow(device, window);
+  // One that shall become an icon at once is never seen.
+  if (!(window->pending_flags & VYR_WINDOW_MINIMIZED)) MOS_RevealWindow(device, window);
 }
 
 // The user goes on in another window: the one above, or the newest.

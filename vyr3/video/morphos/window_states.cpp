@@ -69,7 +69,18 @@ static int TitleBarHeight(Screen *screen) {
   return height;
 }
 
-void MOS_MinimizeWindow(VYR_VideoDevice *device, VYR_Window *window) { MOS_IconifyWindow(device, window); }
+// A full screen becomes an icon as well, and is one again when it comes back.
+void MOS_MinimizeWindow(VYR_VideoDevice *device, VYR_Window *window) {
+  if (!(window->flags & VYR_WINDOW_FULLSCREEN) || !DriverData(device)->default_icon)
+    return MOS_IconifyWindow(device, window);
+  const WindowRef ref(window);
+  const VYR_DisplayMode mode = window->requested_fullscreen_mode;
+  VYR_SetWindowFullscreen(window, false);
+  if (!ref.Gone()) MOS_IconifyWindow(device, window);
+  if (ref.Gone()) return;
+  window->requested_fullscreen_mode = mode;
+  VYR_SetWindowFullscreen(window, true);
+}
 
 void MOS_MaximizeWindow(VYR_VideoDevice *device, VYR_Window *window) {
   const WindowRef ref(window);

@@ -321,6 +321,7 @@ static void Adopt(VYR_Window *window, const Window *win) {
   if (win->Flags & WFLG_BORDERLESS) flags |= VYR_WINDOW_BORDERLESS;
   if (win->Flags & WFLG_WINDOWACTIVE) flags |= VYR_WINDOW_INPUT_FOCUS;
   window->flags = flags;
+  window->pending_flags = 0;
 }
 
 bool MOS_CreateWindow(VYR_VideoDevice *device, VYR_Window *window, VYR_PropertiesID properties) {
@@ -338,7 +339,9 @@ bool MOS_CreateWindow(VYR_VideoDevice *device, VYR_Window *window, VYR_Propertie
     bool menu = VYR_GetBooleanProperty(properties, "VYR.window.create.morphos.menu", true);
     VYR_SetBooleanProperty(VYR_GetWindowProperties(window), kMenuProperty, menu);
   }
-  return MOS_CreateSystemWindow(device, window);
+  if (!MOS_CreateSystemWindow(device, window)) return false;
+  if (win) MOS_ReportGeometry(device, window);
+  return true;
 }
 
 void MOS_RemoveAppIcon(MOS_WindowData *data) {

@@ -81,14 +81,14 @@ TEST_F(TextureFramebuffer, IsLeftOutWhenNotWantedOrNotThere) {
     VYR_SetHint("VYR_FRAMEBUFFER_ACCELERATION", c.acceleration);
     VYR_SetHint("VYR_RENDER_DRIVER", c.driver);
     available = c.there;
-    VYR_GetVideoDevice()->texture_framebuffer_checked = false;
-    auto own = VYR_GetVideoDevice()->update_window_framebuffer;
+    VYR_GetVideoDevice()->framebuffer_chosen = false;
+    auto own = VYR_GetVideoDevice()->framebuffer;
     VYR_Window *window = VYR_CreateWindow("", 64, 48, 0);
     EXPECT_TRUE(VYR_GetWindowSurface(window)) << VYR_GetError();
     EXPECT_EQ(VYR_GetWindowRenderer(window) != nullptr, c.used) << &c - cases;
     EXPECT_TRUE(VYR_UpdateWindowSurface(window));
     VYR_DestroyWindow(window);
-    if (!c.used) EXPECT_EQ(VYR_GetVideoDevice()->update_window_framebuffer, own);
+    if (!c.used) EXPECT_EQ(VYR_GetVideoDevice()->framebuffer, own);
     VYR_QuitSubSystem(VYR_INIT_VIDEO);
     VYR_InitSubSystem(VYR_INIT_VIDEO);
     VYR_GetVideoDevice()->is_dummy = false;
