@@ -382,7 +382,7 @@ class Viewer {
     if (std::exchange(captured_, captured) != captured && captured) Center();
     if (std::exchange(caged_, caged) != caged && caged) FindPointer();
     int x, y;
-    if (TakeWarp(0, &x, &y) && !captured_) WarpInPicture(x, y);
+    if (TakeWarp(0, &x, &y) && !captured_ && !is_away_) WarpInPicture(x, y);
   }
   // In this window. The desktop refuses while the window isn't seen yet.
   void HoldPointer(bool hold) {
