@@ -4,7 +4,8 @@
    fades of its own. A mixer adds its tracks up and plays them on a device, or hands the sum to the application.
 
    Times count in frames: one sample for each channel. Any function may be called from any thread, and from the
-   callbacks below, unless it says otherwise. What is destroyed in a callback ends once nobody uses it any more.
+   callbacks below, unless it says otherwise. What is destroyed in a callback ends once nobody uses it any more. Things
+   may be destroyed in any order: to destroy what has gone with its mixer only sets an error.
 
    While a callback runs, calls on other threads go on. Those that replace a callback, or stop, refill or destroy what
    it was called for, return when it has: then what it uses may go. Only a stopped callback may outlast a refill.
@@ -58,7 +59,7 @@ MIX_Mixer *MIX_CreateMixerDevice(VYR_AudioDeviceID devid, const VYR_AudioSpec *s
 /* A mixer whose sound is fetched with MIX_Generate. */
 MIX_Mixer *MIX_CreateMixer(const VYR_AudioSpec *spec);
 
-/* With its tracks and groups. NULL is ignored. */
+/* With its tracks, its groups, and the caller's own locks. NULL is ignored. */
 void MIX_DestroyMixer(MIX_Mixer *mixer);
 
 /* Mixes the next length bytes into the buffer. Returns how many of them hold sound; silence follows. -1 with an

@@ -54,7 +54,11 @@ void EndAudios() {
 static bool CheckAudio(const MIX_Audio *audio) { return InRoom().Allows(audio, "audio"); }
 
 void MIX_DestroyAudio(MIX_Audio *audio) {
-  if (CheckAudio(audio)) DropAudio(audio);
+  {
+    InRoom inside;
+    if (!inside.Allows(Find<&MIX_Audio::link>(room->audios, audio), "audio")) return;
+  }
+  DropAudio(audio);
 }
 
 void PublishAudioDecoder(DecoderEntry *entry) {
@@ -62,9 +66,11 @@ void PublishAudioDecoder(DecoderEntry *entry) {
   Insert<&DecoderEntry::link>(&room->audio_decoders, entry);
 }
 
-void ForgetAudioDecoder(DecoderEntry *entry) {
+bool ForgetAudioDecoder(DecoderEntry *entry) {
   InRoom inside;
+  if (!Find<&DecoderEntry::link>(room->audio_decoders, entry)) return false;
   Remove<&DecoderEntry::link>(entry);
+  return true;
 }
 
 // ---- What is known ----

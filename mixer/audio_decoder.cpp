@@ -15,10 +15,11 @@ struct MIX_AudioDecoder {
   VYR_AudioStream *stream;
 };
 
-static MIX_Audio *LoadOnDemand(VYR_IOStream *file, VYR_PropertiesID wishes) {
+static MIX_Audio *LoadOnDemand(VYR_IOStream *file, const char *path, VYR_PropertiesID wishes) {
   const VYR_PropertiesID props = VYR_CreateProperties();
   MIX_Audio *audio = nullptr;
   if (props && (!wishes || VYR_CopyProperties(wishes, props)) &&
+      (!path || VYR_SetStringProperty(props, MIX_PROP_AUDIO_LOAD_PATH_STRING, path)) &&
       VYR_SetPointerProperty(props, MIX_PROP_AUDIO_LOAD_IOSTREAM_POINTER, file) &&
       VYR_SetBooleanProperty(props, MIX_PROP_AUDIO_LOAD_ONDEMAND_BOOLEAN, true) &&
       VYR_SetBooleanProperty(props, MIX_PROP_AUDIO_LOAD_CLOSEIO_BOOLEAN, false) &&
@@ -28,8 +29,8 @@ static MIX_Audio *LoadOnDemand(VYR_IOStream *file, VYR_PropertiesID wishes) {
   return audio;
 }
 
-static bool Prepare(MIX_AudioDecoder *decoder, VYR_PropertiesID props) {
-  MIX_Audio *audio = decoder->audio = LoadOnDemand(decoder->file, props);
+static bool Prepare(MIX_AudioDecoder *decoder, const char *path, VYR_PropertiesID props) {
+  MIX_Audio *audio = decoder->audio = LoadOnDemand(decoder->file, path, props);
   if (!audio) return false;
   decoder->io = MIX_OpenKnownPart(&decoder->part, decoder->file, audio->start, audio->length);
   if (!decoder->io) return false;
@@ -48,9 +49,7 @@ static void Free(MIX_AudioDecoder *decoder) {
   VYR_FreeMemory(decoder);
 }
 
-MIX_AudioDecoder *MIX_CreateAudioDecoderFromStream(VYR_IOStream *io, bool closeio, VYR_PropertiesID props) {
-  if (!IsReady()) return nullptr;
-  if (!io) return InvalidParameter("io"), nullptr;
+static MIX_AudioDecoder *Create(VYR_IOStream *io, bool closeio, const char *path, VYR_PropertiesID props) {
   auto decoder = AllocateRecord<MIX_AudioDecoder>();
   if (!decoder) {
     if (closeio) VYR_CloseIO(io);
@@ -58,25 +57,29 @@ MIX_AudioDecoder *MIX_CreateAudioDecoderFromStream(VYR_IOStream *io, bool closei
   }
   decoder->file = io;
   decoder->closeio = closeio;
-  if (Prepare(decoder, props)) return PublishAudioDecoder(&decoder->entry), decoder;
+  if (Prepare(decoder, path, props)) return PublishAudioDecoder(&decoder->entry), decoder;
   ErrorKeeper error;
   Free(decoder);
   return nullptr;
+}
+
+MIX_AudioDecoder *MIX_CreateAudioDecoderFromStream(VYR_IOStream *io, bool closeio, VYR_PropertiesID props) {
+  if (!IsReady()) return nullptr;
+  return io ? Create(io, closeio, nullptr, props) : (InvalidParameter("io"), nullptr);
 }
 
 MIX_AudioDecoder *MIX_CreateAudioDecoder(const char *path, VYR_PropertiesID props) {
   if (!IsReady()) return nullptr;
   if (!path) return InvalidParameter("path"), nullptr;
   VYR_IOStream *io = morphos_file_open(path, "rb");
-  return io ? MIX_CreateAudioDecoderFromStream(io, true, props) : nullptr;
+  return io ? Create(io, true, path, props) : nullptr;
 }
 
 static bool Check(MIX_AudioDecoder *decoder) { return IsReady() && (decoder || InvalidParameter("audiodecoder")); }
 
 void MIX_DestroyAudioDecoder(MIX_AudioDecoder *audiodecoder) {
   if (!Check(audiodecoder)) return;
-  ForgetAudioDecoder(&audiodecoder->entry);
-  Free(audiodecoder);
+  if (ForgetAudioDecoder(&audiodecoder->entry)) Free(audiodecoder);
 }
 
 VYR_PropertiesID MIX_GetAudioDecoderProperties(MIX_AudioDecoder *audiodecoder) {

@@ -42,7 +42,7 @@ MIX_Group *MIX_CreateGroup(MIX_Mixer *mixer) {
 
 void MIX_DestroyGroup(MIX_Group *group) {
   InRoom inside;
-  if (!inside.Allows(group, "group")) return;
+  if (!inside.Allows(FindInMixers<&MIX_Mixer::groups, &MIX_Group::link>(group), "group")) return;
   Bury(group);
   inside.WaitFor(group, kMixing);
 }
@@ -50,7 +50,7 @@ void MIX_DestroyGroup(MIX_Group *group) {
 // A pass may be on its way through the groups. If a track went over at once, it could be heard twice, or not at all.
 bool MIX_SetTrackGroup(MIX_Track *track, MIX_Group *group) {
   InRoom inside;
-  if (!inside.Allows(track, "track")) return false;
+  if (!inside.AllowsTrack(track)) return false;
   if (!group) group = track->mixer->default_group;
   if (!inside.Allows(group, "group")) return false;
   if (group->mixer != track->mixer) return VYR_SetError("Track and group are not from the same MIX_Mixer.");

@@ -1,9 +1,13 @@
 // The inputs of tracks: decoding, seeking, and whose files they are. See the header for threads.
 #include "input.h"
 
+#include <vyr3/format.h>
+
 #include <algorithm>
 
+#include "base/errors.h"
 #include "base/owner.h"
+#include "frame/library.h"
 
 // The decoder and its file belong to one thread at a time.
 class InputUse {
@@ -41,8 +45,20 @@ static void FreeInput(Mortal *record) {
   VYR_FreeMemory(input);
 }
 
+static void StreamEnded(void *userdata, void *) {
+  InRoom inside(InRoom::kCallback);
+  static_cast<Input *>(userdata)->stream = nullptr;
+}
+
+// A property of the stream. Each input has its own.
+struct NoteName {
+  char text[48];
+  explicit NoteName(const Input *input) { VYR_FormatString(text, sizeof text, "vyr3_mixer.input.%p", input); }
+};
+
 void EndInput(Input *input) {
   if (!input) return;
+  if (input->notes) VYR_ClearProperty(input->notes, NoteName(input).text);
   if (input->audio && input->file && !input->closeio) {
     InputUse use(input);
     input->audio->decoder->quit_track(input->state);
@@ -112,17 +128,22 @@ Input *CreateInput(MIX_Audio *audio, VYR_IOStream *file, bool closeio) {
 }
 
 Input *CreateStreamInput(VYR_AudioStream *stream) {
-  VYR_AudioSpec source, floats;
-  if (!VYR_GetAudioStreamFormat(stream, &source, nullptr)) return nullptr;
-  source.format = VYR_AUDIO_F32;
-  if (!VYR_SetAudioStreamFormat(stream, nullptr, &source) || !VYR_GetAudioStreamFormat(stream, nullptr, &floats))
-    return nullptr;
-  if (floats.format != VYR_AUDIO_F32) return VYR_SetError("The stream already plays on a device"), nullptr;
-  Input *input = AllocateInput();
+  VYR_AudioSpec spec;
+  if (!VYR_GetAudioStreamFormat(stream, &spec, nullptr)) return nullptr;
+  spec.format = VYR_AUDIO_F32;
+  if (VYR_IsAudioDevicePlayback(VYR_GetAudioStreamDevice(stream)))
+    return VYR_SetError("The stream already plays on a device"), nullptr;
+  const VYR_PropertiesID notes = VYR_GetAudioStreamProperties(stream);
+  Input *input = notes && VYR_SetAudioStreamFormat(stream, nullptr, &spec) ? AllocateInput() : nullptr;
   if (!input) return nullptr;
   input->stream = stream;
-  input->spec = floats;
-  return input;
+  input->spec = spec;
+  input->notes = notes;
+  if (VYR_SetPointerPropertyWithCleanup(notes, NoteName(input).text, input, OwnCallback<StreamEnded>::Call, input))
+    return input;
+  ErrorKeeper error;
+  FreeInput(input);
+  return nullptr;
 }
 
 // ---- Use ----
@@ -156,6 +177,7 @@ static void Decode(Input *input, int length) {
 }
 
 int ReadInput(Input *input, float *out, int count) {
+  if (!input->stream) return 0;
   const int frame_size = VYR_AUDIO_FRAMESIZE(input->spec);
   if (input->audio)
     Decode(input, count * frame_size);

@@ -6,7 +6,8 @@
 
 struct Input : Mortal {
   MIX_Audio *audio;         // a share of it; null for an application's stream
-  VYR_AudioStream *stream;  // gives the floats; the application's own without an audio
+  VYR_AudioStream *stream;  // gives the floats; the application's own without an audio, null once that has ended
+  VYR_PropertiesID notes;   // the application's stream tells its end there
   VYR_AudioSpec spec;       // of these floats
   // Guarded by busy:
   SignalSemaphore busy;

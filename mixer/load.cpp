@@ -154,11 +154,14 @@ static bool ReadSound(MIX_Audio *audio, VYR_IOStream *file) {
                                                                       : OpenBetweenTags(audio, file, &part));
   VYR_IOStream *io = sound.Get();
   if (file && !io) return false;
-  if (!FindDecoder(audio, io, PreferredSpec(mixer)))
-    return part.failed && !WasOutOfMemory() ? VYR_SetError("Error reading from datastream") : false;
+  const bool ondemand = wants(MIX_PROP_AUDIO_LOAD_ONDEMAND_BOOLEAN);
+  const bool found = FindDecoder(audio, io, PreferredSpec(mixer));
+  // What was found may only look so because something is missing. But what stays in its file plays up to there.
+  if (part.failed && !WasOutOfMemory() && !(found && ondemand)) return VYR_SetError("Error reading from datastream");
+  if (!found) return false;
   if (wants(MIX_PROP_AUDIO_LOAD_PREDECODE_BOOLEAN) && audio->decoder != &kRawDecoder && !Predecode(audio, io))
     return false;
-  if (io && !audio->data && !wants(MIX_PROP_AUDIO_LOAD_ONDEMAND_BOOLEAN) && !ReadIntoMemory(audio, io)) return false;
+  if (io && !audio->data && !ondemand && !ReadIntoMemory(audio, io)) return false;
   if (audio->data) audio->start = audio->length = -1;
 
   if (audio->duration >= 0)

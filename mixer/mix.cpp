@@ -15,23 +15,15 @@ static void AddFloats(float *to, const float *from, int samples, float gain) {
 
 // ---- Tracks ----
 
-void AwaitPass(MIX_Mixer *mixer, const MIX_Track *track) {
-  while (mixer->in_hand && (!track || track == mixer->in_hand) && mixer->mixing != FindTask(nullptr)) {
-    ++mixer->awaited;
-    AwaitNews(mixer->area);
-    if (!--mixer->awaited) WakeWaiters();
-  }
-}
-
-OutOfHand::OutOfHand(MIX_Track *track, Purpose purpose) : inside_(InRoom::kCallback), track_(track) {
-  track->mixer->in_hand = nullptr;
-  track->mixer->work->purpose = purpose;
+OutOfHand::OutOfHand(const MIX_Track *track, Purpose purpose) : inside_(InRoom::kCallback), mixer_(track->mixer) {
+  mixer_->mixing->purposes = kPass;
+  mixer_->work->purposes = purpose;
   WakeWaiters();
 }
 
 OutOfHand::~OutOfHand() {
-  track_->mixer->in_hand = track_;
-  track_->mixer->work->purpose = kMixing;
+  mixer_->mixing->purposes = kPass | kInHand;
+  mixer_->work->purposes = kMixing | kInHand;
 }
 
 static bool IsAudible(const MIX_Track *track) {
@@ -153,21 +145,22 @@ static int MixInHand(MIX_Track *track, float *scratch, float *mix, int frames, f
   return got;
 }
 
-// Calls that wait for a track go first: else a mixer that mixes all the time would never let them.
+// Calls that wait for a track go first now and then: else a mixer that mixes all the time would never let them. That
+// takes two task switches, so threads that call without a pause would hold up a device if it was done for each track.
 static int MixTrack(MIX_Mixer *mixer, MIX_Track *track, float *scratch, float *mix, int frames) {
   if (!IsAudible(track)) return 0;
-  while (mixer->awaited) AwaitNews(mixer->area);
+  if (mixer->mixed++ % 16 == 0) LetOthersGoFirst(mixer->area, kInHand);
   if (!IsAudible(track) || IsUsedElsewhere(track)) return 0;  // one callback of a track after the other
-  ScopedUse work(track, kMixing);
+  ScopedUse work(track, kMixing | kInHand);
   mixer->work = &work;
-  mixer->in_hand = track;
+  mixer->mixing->purposes = kPass | kInHand;
   const float gain = mixer->gain;
   int filled;
   {
     Unlocked unlocked(mixer->area);
     filled = MixInHand(track, scratch, mix, frames, gain);
   }
-  mixer->in_hand = nullptr;
+  mixer->mixing->purposes = kPass;
   mixer->work = nullptr;
   return filled;
 }
@@ -253,7 +246,8 @@ void FeedMixer(void *userdata, VYR_AudioStream *stream, int additional_amount, i
   if (!frames) return;
   int filled = 0;
   ScopedUse use(mixer, kPass);
-  mixer->mixing = use.thread;
+  mixer->mixing = &use;
+  mixer->mixed = 0;
   ++mixer->pass;
   float *mix = Mix(mixer, frames, &filled);
   mixer->mixing = nullptr;

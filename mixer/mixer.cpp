@@ -8,7 +8,7 @@
 #include "frame/library.h"
 #include "track.h"
 
-// A property of the output stream, so that the mixer hears when vyr3 ends it.
+// A property of a device's stream, so that the mixer hears when vyr3 ends it.
 constexpr char kOwner[] = "vyr3_mixer.owner";
 
 // ---- Life ----
@@ -46,7 +46,8 @@ static bool PrepareOutput(MIX_Mixer *mixer) {
   mixer->spec.format = VYR_AUDIO_F32;
   return VYR_SetAudioStreamFormat(mixer->output, &mixer->spec, nullptr) &&
          VYR_SetBooleanProperty(props, VYR_PROP_AUDIOSTREAM_AUTO_CLEANUP_BOOLEAN, mixer->on_device) &&
-         VYR_SetPointerPropertyWithCleanup(props, kOwner, mixer, OwnCallback<OutputEnded>::Call, mixer) &&
+         (!mixer->on_device ||
+          VYR_SetPointerPropertyWithCleanup(props, kOwner, mixer, OwnCallback<OutputEnded>::Call, mixer)) &&
          VYR_SetAudioStreamGetCallback(mixer->output, OwnCallback<FeedMixer>::Call, mixer);
 }
 
@@ -102,6 +103,12 @@ MIX_Mixer *MIX_CreateMixerDevice(VYR_AudioDeviceID devid, const VYR_AudioSpec *s
   return mixer;
 }
 
+static void EndLock(MIX_Mixer *mixer) {
+  mixer->locks = 0;
+  EndUse(&mixer->lock);
+  --mixer->area->away;
+}
+
 static void DestroyMixer(const InRoom &inside, MIX_Mixer *mixer) {
   mixer->dead = true;  // so that no callback adds anything
   StopAll(inside, mixer, 0);
@@ -109,13 +116,15 @@ static void DestroyMixer(const InRoom &inside, MIX_Mixer *mixer) {
     if (!track->dead) DestroyTrack(inside, track);
   for (MIX_Group *group = mixer->groups; group; group = group->link.next) Bury(group);
   inside.WaitFor(mixer, kPass);
+  // In a callback, whoever has locked the mixer further out may still use it.
+  if (mixer->locks && mixer->lock.thread == FindTask(nullptr) && !MixesHere(mixer)) EndLock(mixer);
   Bury(mixer);
 }
 
 void MIX_DestroyMixer(MIX_Mixer *mixer) {
   if (!mixer) return;
   InRoom inside;
-  if (inside.Allows(mixer, "mixer")) DestroyMixer(inside, mixer);
+  if (inside.Allows(Find<&MIX_Mixer::link>(room->mixers, mixer), "mixer")) DestroyMixer(inside, mixer);
 }
 
 // The callbacks of one mixer may still use the others.
@@ -162,9 +171,7 @@ void MIX_UnlockMixer(MIX_Mixer *mixer) {
   InRoom inside;
   const Use *use = room->uses;
   while (use && use != &mixer->lock) use = use->next;
-  if (!use || use->thread != FindTask(nullptr) || --mixer->locks) return;
-  EndUse(&mixer->lock);
-  --mixer->area->away;
+  if (use && use->thread == FindTask(nullptr) && !--mixer->locks) EndLock(mixer);
 }
 
 // ---- Settings ----

@@ -10,36 +10,43 @@ constexpr int64_t kNoLimit = INT64_MAX;
 
 // ---- Options ----
 
-// A time in frames, or else in milliseconds; without either the fallback.
-static int64_t ReadTime(const MIX_Track *track, VYR_PropertiesID options, const char *frames, const char *ms,
-                        int64_t fallback) {
-  if (VYR_HasProperty(options, frames)) return VYR_GetNumberProperty(options, frames, fallback);
-  if (!VYR_HasProperty(options, ms)) return fallback;
-  const int64_t time = VYR_GetNumberProperty(options, ms, fallback), converted = TrackFrames(track, time);
-  return converted < 0 && time < 0 ? fallback : std::max<int64_t>(converted, 0);
-}
-
-static PlayOptions ReadOptions(const MIX_Track *track, VYR_PropertiesID props) {
-  auto time = [&](const char *frames, const char *ms) {
-    return std::max<int64_t>(ReadTime(track, props, frames, ms, 0), 0);
-  };
+PlayOptions ReadPlayOptions(VYR_PropertiesID props) {
   PlayOptions options;
+  if (!props) return options;
+  // Frames win.
+  auto read = [&](PlayTime *time, const char *frames, const char *ms) {
+    time->in_ms = !VYR_HasProperty(props, frames) && VYR_HasProperty(props, ms);
+    time->frames = VYR_GetNumberProperty(props, time->in_ms ? ms : frames, time->frames);
+  };
   options.loops = int(VYR_GetNumberProperty(props, MIX_PROP_PLAY_LOOPS_NUMBER, 0));
-  options.max_frame = ReadTime(track, props, MIX_PROP_PLAY_MAX_FRAME_NUMBER, MIX_PROP_PLAY_MAX_MILLISECONDS_NUMBER, -1);
-  options.start = time(MIX_PROP_PLAY_START_FRAME_NUMBER, MIX_PROP_PLAY_START_MILLISECOND_NUMBER);
-  options.loop_start = time(MIX_PROP_PLAY_LOOP_START_FRAME_NUMBER, MIX_PROP_PLAY_LOOP_START_MILLISECOND_NUMBER);
-  options.fade_in = time(MIX_PROP_PLAY_FADE_IN_FRAMES_NUMBER, MIX_PROP_PLAY_FADE_IN_MILLISECONDS_NUMBER);
+  read(&options.end, MIX_PROP_PLAY_MAX_FRAME_NUMBER, MIX_PROP_PLAY_MAX_MILLISECONDS_NUMBER);
+  read(&options.start, MIX_PROP_PLAY_START_FRAME_NUMBER, MIX_PROP_PLAY_START_MILLISECOND_NUMBER);
+  read(&options.loop_start, MIX_PROP_PLAY_LOOP_START_FRAME_NUMBER, MIX_PROP_PLAY_LOOP_START_MILLISECOND_NUMBER);
+  read(&options.fade_in, MIX_PROP_PLAY_FADE_IN_FRAMES_NUMBER, MIX_PROP_PLAY_FADE_IN_MILLISECONDS_NUMBER);
   const float gain = VYR_GetFloatProperty(props, MIX_PROP_PLAY_FADE_IN_START_GAIN_FLOAT, 0);
   options.fade_in_gain = gain < 1 ? std::max(gain, 0.f) : 1;  // also when it is no number
-  options.silence = time(MIX_PROP_PLAY_APPEND_SILENCE_FRAMES_NUMBER, MIX_PROP_PLAY_APPEND_SILENCE_MILLISECONDS_NUMBER);
+  read(&options.silence, MIX_PROP_PLAY_APPEND_SILENCE_FRAMES_NUMBER, MIX_PROP_PLAY_APPEND_SILENCE_MILLISECONDS_NUMBER);
   options.halts = VYR_GetBooleanProperty(props, MIX_PROP_PLAY_HALT_WHEN_EXHAUSTED_BOOLEAN, true);
   options.start_order = int(VYR_GetNumberProperty(props, MIX_PROP_PLAY_START_ORDER_NUMBER, -1));
   return options;
 }
 
-Start PrepareStart(MIX_Track *track, VYR_PropertiesID options) {
-  constexpr PlayOptions kUsual = {.start_order = -1, .max_frame = -1, .halts = true};
-  return {track, options ? ReadOptions(track, options) : kUsual};
+static void ConvertToFrames(const MIX_Track *track, PlayTime *time, int64_t least) {
+  if (time->in_ms) {
+    const int64_t frames = TrackFrames(track, time->frames);
+    time->frames = time->frames < 0 ? least : std::max<int64_t>(frames, 0);
+  }
+  time->frames = std::max(time->frames, least);
+  time->in_ms = false;
+}
+
+Start PrepareStart(MIX_Track *track, const PlayOptions &options) {
+  Start start = {track, options};
+  ConvertToFrames(track, &start.options.end, -1);
+  for (PlayTime PlayOptions::*time :
+       {&PlayOptions::start, &PlayOptions::loop_start, &PlayOptions::fade_in, &PlayOptions::silence})
+    ConvertToFrames(track, &(start.options.*time), 0);
+  return start;
 }
 
 // ---- Starting ----
@@ -47,10 +54,11 @@ Start PrepareStart(MIX_Track *track, VYR_PropertiesID options) {
 // Moves the input to where the track starts.
 static bool Seek(Input *input, const PlayOptions &options) {
   if (!input->audio)
-    return !options.start || VYR_SetError("Playing an input stream (not MIX_Audio) with a non-zero start position");
+    return !options.start.frames ||
+           VYR_SetError("Playing an input stream (not MIX_Audio) with a non-zero start position");
   const bool jumps = options.start_order >= 0 && input->audio->decoder->jump_to_order;
   if (jumps && !JumpToOrder(input, options.start_order)) return false;
-  return (jumps && !options.start) || SeekInput(input, options.start);
+  return (jumps && !options.start.frames) || SeekInput(input, options.start.frames);
 }
 
 static void StartFade(MIX_Track *track, int direction, int64_t frames, float from, float to) {
@@ -70,19 +78,19 @@ static float FadeGain(const MIX_Track *track) {
 static void Begin(MIX_Track *track, const PlayOptions &options) {
   if (track->state != kStopped) track->clears = true;
   track->kept_pass = 0;
-  track->max_frame = options.max_frame;
+  track->max_frame = options.end.frames;
   track->loops = options.loops;
-  track->loop_start = options.loop_start;
-  StartFade(track, options.fade_in > 0, options.fade_in, options.fade_in_gain, 1);
-  track->armed_silence = options.silence;
+  track->loop_start = options.loop_start.frames;
+  StartFade(track, options.fade_in.frames > 0, options.fade_in.frames, options.fade_in_gain, 1);
+  track->armed_silence = options.silence.frames;
   track->silence = 0;
-  track->position = options.start;
+  track->position = options.start.frames;
   track->halts = options.halts;
   track->empty_ends = 0;
   track->state = kPlaying;
 }
 
-bool RunStarts(MIX_Mixer *mixer, Start *starts, size_t count, bool together) {
+bool RunStarts(const InRoom &inside, MIX_Mixer *mixer, Start *starts, size_t count, bool together) {
   for (Start *start = starts; start < starts + count; ++start) {
     ++start->track->seeking;
     start->turn = start->track->start_turn = ++start->track->turn;
@@ -92,9 +100,9 @@ bool RunStarts(MIX_Mixer *mixer, Start *starts, size_t count, bool together) {
     Unlocked unlocked(mixer->area);  // the inputs stay, though tracks may lose them
     for (Start *start = starts; start < starts + count; ++start) start->good = Seek(start->input, start->options);
   }
-  AwaitPass(mixer, nullptr);
+  inside.WaitFor(mixer, kInHand);
   // Those that the pass on another thread has left behind begin with the next one.
-  const bool wait = together && mixer->mixing && mixer->mixing != FindTask(nullptr);
+  const bool wait = together && mixer->mixing && !MixesHere(mixer);
   bool good = true;
   for (Start *start = starts; start < starts + count; ++start) {
     MIX_Track *track = start->track;
@@ -113,10 +121,11 @@ static bool HasInput(const MIX_Track *track) {
 }
 
 bool MIX_PlayTrack(MIX_Track *track, VYR_PropertiesID options) {
+  const PlayOptions read = ReadPlayOptions(options);
   InRoom inside;
-  if (!inside.Allows(track, "track") || !HasInput(track)) return false;
-  Start start = PrepareStart(track, options);
-  return RunStarts(track->mixer, &start, 1, false);
+  if (!inside.AllowsTrack(track) || !HasInput(track)) return false;
+  Start start = PrepareStart(track, read);
+  return RunStarts(inside, track->mixer, &start, 1, false);
 }
 
 // ---- Stopping ----
@@ -146,8 +155,7 @@ void BeginStop(MIX_Track *track, int64_t fade_out_frames) {
   const bool starts = track->start_turn && track->start_turn == track->turn;
   if (track->state == kStopped && !starts) {
     // Nobody wants the last frames; but a callback that makes sure that its track has ended doesn't mean them.
-    if (fade_out_frames <= 0 && track->mixer->mixing != FindTask(nullptr) && std::exchange(track->draining, false))
-      track->clears = true;
+    if (fade_out_frames <= 0 && !MixesHere(track->mixer) && std::exchange(track->draining, false)) track->clears = true;
     return;
   }
   if (fade_out_frames > 0 && !starts) return StartFade(track, -1, fade_out_frames, FadeGain(track), 0);
@@ -159,7 +167,7 @@ void BeginStop(MIX_Track *track, int64_t fade_out_frames) {
 void EndStop(const InRoom &inside, MIX_Track *track) {
   if (!track->untold) {
     if (!IsUsedElsewhere(track)) return;
-    AwaitPass(track->mixer, track);
+    inside.WaitFor(track, kInHand);
     if (track->state != kStopped) return;
   }
   ScopedUse use(track, kStopping);
@@ -169,14 +177,14 @@ void EndStop(const InRoom &inside, MIX_Track *track) {
 
 bool MIX_StopTrack(MIX_Track *track, int64_t fade_out_frames) {
   InRoom inside;
-  if (!inside.Allows(track, "track")) return false;
+  if (!inside.AllowsTrack(track)) return false;
   BeginStop(track, fade_out_frames);
   EndStop(inside, track);
   return true;
 }
 
 void StopAll(const InRoom &inside, MIX_Mixer *mixer, int64_t fade_out_ms) {
-  AwaitPass(mixer, nullptr);
+  inside.WaitFor(mixer, kInHand);
   for (MIX_Track *track = mixer->tracks; track; track = track->of_mixer.next)
     if (!track->dead) BeginStop(track, TrackFrames(track, fade_out_ms));
   for (MIX_Track *track = mixer->tracks; track; track = track->of_mixer.next) EndStop(inside, track);
@@ -189,7 +197,7 @@ bool MIX_StopAllTracks(MIX_Mixer *mixer, int64_t fade_out_ms) {
 
 bool MIX_SetTrackStoppedCallback(MIX_Track *track, MIX_TrackStoppedCallback callback, void *userdata) {
   InRoom inside;
-  if (!inside.Allows(track, "track")) return false;
+  if (!inside.AllowsTrack(track)) return false;
   track->stopped = callback;
   track->stopped_userdata = userdata;
   inside.WaitFor(track, kStopping);
@@ -217,14 +225,14 @@ void ResumeTrack(MIX_Track *track) {
 
 static bool Apply(MIX_Track *track, void (*change)(MIX_Track *track)) {
   InRoom inside;
-  if (!inside.Allows(track, "track")) return false;
+  if (!inside.AllowsTrack(track)) return false;
   change(track);
   return true;
 }
 static bool ApplyToAll(MIX_Mixer *mixer, void (*change)(MIX_Track *track)) {
   InRoom inside;
   if (!inside.Allows(mixer, "mixer")) return false;
-  AwaitPass(mixer, nullptr);
+  inside.WaitFor(mixer, kInHand);
   for (MIX_Track *track = mixer->tracks; track; track = track->of_mixer.next) {
     KeepForThisPass(track);
     change(track);
@@ -240,22 +248,22 @@ bool MIX_ResumeAllTracks(MIX_Mixer *mixer) { return ApplyToAll(mixer, ResumeTrac
 
 bool MIX_TrackPlaying(MIX_Track *track) {
   InRoom inside;
-  return inside.Allows(track, "track") && track->state == kPlaying;
+  return inside.AllowsTrack(track) && track->state == kPlaying;
 }
 
 bool MIX_TrackPaused(MIX_Track *track) {
   InRoom inside;
-  return inside.Allows(track, "track") && track->state == kPaused;
+  return inside.AllowsTrack(track) && track->state == kPaused;
 }
 
 int64_t MIX_GetTrackPlaybackPosition(MIX_Track *track) {
   InRoom inside;
-  return inside.Allows(track, "track") ? track->position : -1;
+  return inside.AllowsTrack(track) ? track->position : -1;
 }
 
 int64_t MIX_GetTrackRemaining(MIX_Track *track) {
   InRoom inside;
-  if (!inside.Allows(track, "track")) return -1;
+  if (!inside.AllowsTrack(track)) return -1;
   if (track->state == kStopped) return 0;
   const int64_t duration = track->input && track->input->audio ? track->input->audio->duration : -1;
   return track->position <= duration ? duration - track->position : -1;
@@ -263,17 +271,17 @@ int64_t MIX_GetTrackRemaining(MIX_Track *track) {
 
 int64_t MIX_GetTrackFadeFrames(MIX_Track *track) {
   InRoom inside;
-  return inside.Allows(track, "track") && track->state != kStopped ? int64_t{track->fade_left} * track->fade : 0;
+  return inside.AllowsTrack(track) && track->state != kStopped ? int64_t{track->fade_left} * track->fade : 0;
 }
 
 int MIX_GetTrackLoops(MIX_Track *track) {
   InRoom inside;
-  return inside.Allows(track, "track") && track->state != kStopped ? std::max(track->loops, -1) : 0;
+  return inside.AllowsTrack(track) && track->state != kStopped ? std::max(track->loops, -1) : 0;
 }
 
 bool MIX_SetTrackLoops(MIX_Track *track, int num_loops) {
   InRoom inside;
-  if (!inside.Allows(track, "track")) return false;
+  if (!inside.AllowsTrack(track)) return false;
   track->loops = std::max(num_loops, -1);
   track->empty_ends = 0;
   return true;
@@ -281,7 +289,7 @@ bool MIX_SetTrackLoops(MIX_Track *track, int num_loops) {
 
 bool MIX_SetTrackPlaybackPosition(MIX_Track *track, int64_t frames) {
   InRoom inside;
-  if (!inside.Allows(track, "track")) return false;
+  if (!inside.AllowsTrack(track)) return false;
   if (frames < 0) return InvalidParameter("frames");
   if (!HasInput(track)) return false;
   Input *input = track->input;
@@ -293,7 +301,7 @@ bool MIX_SetTrackPlaybackPosition(MIX_Track *track, int64_t frames) {
     Unlocked unlocked(track->area);
     good = SeekInput(input, frames);
   }
-  AwaitPass(track->mixer, track);
+  inside.WaitFor(track, kInHand);
   --track->seeking;
   if (track->turn != turn) return true;  // somebody else decided about it meanwhile
   if (!good) return false;
@@ -329,7 +337,7 @@ bool MIX_PlayAudio(MIX_Mixer *mixer, MIX_Audio *audio) {
     InRoom inside;
     if (MIX_Track *track = inside.Allows(mixer, "mixer") ? TakeIdleTrack(mixer) : nullptr) {
       SetTrackInput(inside, track, input);
-      Begin(track, PrepareStart(track, 0).options);  // the input is new, and so at its start
+      Begin(track, {});  // the input is new, and so at its start
       return true;
     }
   }
@@ -338,9 +346,9 @@ bool MIX_PlayAudio(MIX_Mixer *mixer, MIX_Audio *audio) {
 
 // ---- Frame by frame ----
 
-// Where this round of the input ends.
+// Where this round of the input ends, or the fade that ends the track. Silence follows the last round.
 static int64_t Limit(const MIX_Track *track) {
-  const int64_t limit = track->max_frame < 0 ? kNoLimit : track->max_frame;
+  const int64_t limit = track->max_frame < 0 || track->silence ? kNoLimit : track->max_frame;
   return track->fade < 0 ? std::min(limit, track->position + track->fade_left) : limit;
 }
 

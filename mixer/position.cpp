@@ -115,7 +115,7 @@ static void Place(MIX_Track *track, Placement placement) {
 
 bool MIX_SetTrackStereo(MIX_Track *track, const MIX_StereoGains *gains) {
   InRoom inside;
-  if (!inside.Allows(track, "track")) return false;
+  if (!inside.AllowsTrack(track)) return false;
   track->place = {};
   if (gains) track->sides = {std::fmax(gains->left, 0.f), std::fmax(gains->right, 0.f)};
   Place(track, gains ? kStereo : kPlain);
@@ -124,7 +124,7 @@ bool MIX_SetTrackStereo(MIX_Track *track, const MIX_StereoGains *gains) {
 
 bool MIX_SetTrack3DPosition(MIX_Track *track, const MIX_Point3D *position) {
   InRoom inside;
-  if (!inside.Allows(track, "track")) return false;
+  if (!inside.AllowsTrack(track)) return false;
   if (position && !std::isfinite(position->x + position->y + position->z)) return InvalidParameter("position");
   track->place = position ? *position : MIX_Point3D{};
   Place(track, position ? k3D : kPlain);
@@ -133,7 +133,7 @@ bool MIX_SetTrack3DPosition(MIX_Track *track, const MIX_Point3D *position) {
 
 bool MIX_GetTrack3DPosition(MIX_Track *track, MIX_Point3D *position) {
   InRoom inside;
-  if (!inside.Allows(track, "track")) return false;
+  if (!inside.AllowsTrack(track)) return false;
   if (!position) return InvalidParameter("position");
   *position = track->place;
   return true;

@@ -88,11 +88,10 @@ bool InRoom::Allows(const Mortal *record, const char *name) const {
   return IsReady() && ((record && !record->dead) || InvalidParameter(name));
 }
 
-bool InRoom::Allows(MIX_Track *track, const char *name) const {
-  const Mortal *record = track;
-  if (!Allows(record, name)) return false;
-  AwaitPass(track->mixer, track);
-  return Allows(record, name);
+bool InRoom::AllowsTrack(MIX_Track *track) const {
+  if (!Allows(track, "track")) return false;
+  WaitFor(track, kInHand);
+  return Allows(track, "track");
 }
 
 Unlocked::Unlocked(Area *area) : area_(area) {
@@ -151,15 +150,22 @@ void WakeWaiters() {
   }
 }
 
-void AwaitNews(Area *area) {
+static bool IsAwaited(const Area *area, Purpose purpose) {
+  const Waiter *waiter = room->waiters;
+  while (waiter && !(waiter->purposes & purpose && waiter->record->area == area)) waiter = waiter->next;
+  return waiter;
+}
+
+void LetOthersGoFirst(Area *area, Purpose purpose) {
+  if (!IsAwaited(area, purpose)) return;
   Waiter waiter = {.thread = FindTask(nullptr)};
   Join(&waiter);
-  Sleep(&waiter, area);
+  while (IsAwaited(area, purpose)) Sleep(&waiter, area);
   Leave(&waiter);
 }
 
-void BeginUse(Use *use, Mortal *record, Purpose purpose) {
-  *use = {room->uses, record, purpose, FindTask(nullptr)};
+void BeginUse(Use *use, Mortal *record, int purposes) {
+  *use = {room->uses, record, purposes, FindTask(nullptr)};
   room->uses = use;
 }
 
@@ -172,7 +178,7 @@ void EndUse(Use *use) {
 
 // The next use, from this one on, that the thread would have to wait for.
 static const Use *NextObstacle(const Use *use, const Waiter &waiter) {
-  while (use && (use->record != waiter.record || !(use->purpose & waiter.purposes) || use->thread == waiter.thread))
+  while (use && (use->record != waiter.record || !(use->purposes & waiter.purposes) || use->thread == waiter.thread))
     use = use->next;
   return use;
 }

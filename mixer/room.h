@@ -43,6 +43,13 @@ void Remove(T *item) {
   if (link.next) (link.next->*kLink).place = link.place;
 }
 
+// The item if the list has it, else null. What an application destroys may have gone with something else already.
+template <auto kLink, class T>
+T *Find(T *first, const T *item) {
+  while (first && first != item) first = (first->*kLink).next;
+  return first;
+}
+
 // ---- Records and their end ----
 
 class RecordQueue {
@@ -85,16 +92,17 @@ enum Purpose : uint8_t {
   kMixing = 1,    // the pass works on the track, or the callback for its group's or mixer's sum runs
   kStopping = 2,  // the track's stopped callback runs, or is about to
   kPass = 4,      // of a mixer: a pass, or MIX_LockMixer
+  kInHand = 8,    // the pass works on the track without the lock, for moments. Of a mixer: on any of its tracks
 };
 
 // What a thread is busy with while it leaves the lock.
 struct Use {
   Use *next;  // in the room's list: the older ones
   Mortal *record;
-  Purpose purpose;
+  int purposes;
   Task *thread;
 };
-void BeginUse(Use *use, Mortal *record, Purpose purpose);
+void BeginUse(Use *use, Mortal *record, int purposes);
 void EndUse(Use *use);
 
 // Whether another thread uses the record for anything.
@@ -102,7 +110,7 @@ bool IsUsedElsewhere(Mortal *record);
 
 // A use of its own life; it begins and ends with the lock.
 struct ScopedUse : Use {
-  ScopedUse(Mortal *record, Purpose purpose) { BeginUse(this, record, purpose); }
+  ScopedUse(Mortal *record, int purposes) { BeginUse(this, record, purposes); }
   ~ScopedUse() { EndUse(this); }
   ScopedUse(const ScopedUse &) = delete;
 };
@@ -121,8 +129,8 @@ class InRoom {
   bool IsReady() const;
   // The same; and for null and dead records, whose name the message tells.
   bool Allows(const Mortal *record, const char *name) const;
-  // Waits until the pass doesn't have the track in hand, which takes moments.
-  bool Allows(MIX_Track *track, const char *name) const;
+  // The same for a track that the pass doesn't have in hand: waits until then.
+  bool AllowsTrack(MIX_Track *track) const;
 
   // No callback of the mixer is further out on this thread, and it has locked no mixer.
   bool IsOutermost() const;
@@ -147,9 +155,9 @@ class Unlocked {
   Area *area_;
 };
 
-// Sleeps until a use has ended or somebody has called WakeWaiters. Others have the lock meanwhile.
-void AwaitNews(Area *area);
-void WakeWaiters();
+// Sleeps until nobody in the area waits for this purpose any more. Others have the lock meanwhile.
+void LetOthersGoFirst(Area *area, Purpose purpose);
+void WakeWaiters();  // what they wait for may have come
 
 // ---- For who loads sounds ----
 
@@ -194,7 +202,7 @@ struct DecoderEntry {
   Link<DecoderEntry> link;
 };
 void PublishAudioDecoder(DecoderEntry *entry);
-void ForgetAudioDecoder(DecoderEntry *entry);
+bool ForgetAudioDecoder(DecoderEntry *entry);  // false: it isn't there any more
 
 // ---- The room itself ----
 

@@ -88,13 +88,3 @@ void *MIX_GetIOStreamMemory(VYR_IOStream *io, size_t *size) {
   *size = size_t(known);
   return memory;
 }
-
-void *MIX_LoadIOStreamMemory(VYR_IOStream *io, size_t *size, bool *owned) {
-  *owned = false;
-  void *memory = MIX_GetIOStreamMemory(io, size);
-  if (memory) return memory;
-  if (VYR_SeekIO(io, 0, VYR_IO_SEEK_START) < 0) return nullptr;
-  memory = VYR_LoadFileFromStream(io, size, false);
-  *owned = memory != nullptr;
-  return memory;
-}

@@ -24,5 +24,3 @@ bool MIX_MoveStreamPart(MIX_StreamPart *part, int64_t start, int64_t length);
 
 // The bytes of a stream that lies in memory; null for others.
 void *MIX_GetIOStreamMemory(VYR_IOStream *io, size_t *size);
-// The same, but other streams are read whole; then owned is true, and the bytes are to be freed.
-void *MIX_LoadIOStreamMemory(VYR_IOStream *io, size_t *size, bool *owned);

@@ -50,7 +50,7 @@ static void FreeTagging(Mortal *record) { VYR_FreeMemory(record); }
 
 bool MIX_TagTrack(MIX_Track *track, const char *name) {
   InRoom inside;
-  if (!inside.Allows(track, "track")) return false;
+  if (!inside.AllowsTrack(track)) return false;
   if (!name) return InvalidParameter("tag");
   Tag *tag = GetTag(track->mixer, name);
   if (!tag) return false;
@@ -75,7 +75,7 @@ void UntagTrack(MIX_Track *track) {
 
 void MIX_UntagTrack(MIX_Track *track, const char *name) {
   InRoom inside;
-  if (!inside.Allows(track, "track")) return;
+  if (!inside.AllowsTrack(track)) return;
   if (!name) return UntagTrack(track);
   const Tag *tag = FindTag(track->mixer, name);
   if (Tagging *tagging = tag ? FindTagging(track, tag) : nullptr) Bury(tagging);
@@ -86,7 +86,7 @@ void MIX_UntagTrack(MIX_Track *track, const char *name) {
 char **MIX_GetTrackTags(MIX_Track *track, int *count) {
   if (count) *count = 0;
   InRoom inside;
-  if (!inside.Allows(track, "track")) return nullptr;
+  if (!inside.AllowsTrack(track)) return nullptr;
   size_t names = 0, size = sizeof(char *);
   for (Tagging *tagging = track->taggings; tagging; tagging = tagging->of_track.next) {
     if (tagging->dead) continue;
@@ -124,7 +124,7 @@ static size_t CountTagged(MIX_Mixer *mixer, const char *name) {
 static bool CheckTag(const InRoom &inside, MIX_Mixer *mixer, const char *tag) {
   if (!inside.Allows(mixer, "mixer")) return false;
   if (!tag) return InvalidParameter("tag");
-  AwaitPass(mixer, nullptr);
+  inside.WaitFor(mixer, kInHand);
   return inside.Allows(mixer, "mixer");
 }
 
@@ -144,13 +144,14 @@ MIX_Track **MIX_GetTaggedTracks(MIX_Mixer *mixer, const char *tag, int *count) {
 // ---- Many tracks at once ----
 
 bool MIX_PlayTag(MIX_Mixer *mixer, const char *tag, VYR_PropertiesID options) {
+  const PlayOptions read = ReadPlayOptions(options);
   InRoom inside;
   if (!CheckTag(inside, mixer, tag)) return false;
   List<Start> starts;
   ForEachTagged(mixer, tag, [&](MIX_Track *track) {
-    if (track->input) starts.Push(PrepareStart(track, options));
+    if (track->input) starts.Push(PrepareStart(track, read));
   });
-  return !starts.Failed() && RunStarts(mixer, starts.Data(), starts.Count(), true);
+  return !starts.Failed() && RunStarts(inside, mixer, starts.Data(), starts.Count(), true);
 }
 
 bool MIX_StopTag(MIX_Mixer *mixer, const char *tag, int64_t fade_out_ms) {

@@ -54,7 +54,7 @@ MIX_Track *MIX_CreateTrack(MIX_Mixer *mixer) {
 }
 
 void DestroyTrack(const InRoom &inside, MIX_Track *track) {
-  AwaitPass(track->mixer, track);
+  inside.WaitFor(track, kInHand);
   track->state = kStopped;
   UntagTrack(track);
   Bury(track);
@@ -64,7 +64,7 @@ void DestroyTrack(const InRoom &inside, MIX_Track *track) {
 
 void MIX_DestroyTrack(MIX_Track *track) {
   InRoom inside;
-  if (inside.Allows(track, "track")) DestroyTrack(inside, track);
+  if (inside.AllowsTrack(FindInMixers<&MIX_Mixer::tracks, &MIX_Track::of_mixer>(track))) DestroyTrack(inside, track);
 }
 
 // ---- Inputs ----
@@ -91,7 +91,7 @@ static bool TakeInput(MIX_Track *track, Input *input) {
   if (!input) return false;
   {
     InRoom inside;
-    if (inside.Allows(track, "track")) return SetTrackInput(inside, track, input), true;
+    if (inside.AllowsTrack(track)) return SetTrackInput(inside, track, input), true;
   }
   EndInput(input);
   return false;
@@ -99,7 +99,7 @@ static bool TakeInput(MIX_Track *track, Input *input) {
 
 static bool RemoveInput(MIX_Track *track) {
   InRoom inside;
-  if (!inside.Allows(track, "track")) return false;
+  if (!inside.AllowsTrack(track)) return false;
   SetTrackInput(inside, track, nullptr);
   return true;
 }
@@ -149,14 +149,14 @@ bool MIX_SetTrackRawIOStream(MIX_Track *track, VYR_IOStream *io, const VYR_Audio
 
 MIX_Audio *MIX_GetTrackAudio(MIX_Track *track) {
   InRoom inside;
-  if (!inside.Allows(track, "track") || !track->input) return nullptr;
+  if (!inside.AllowsTrack(track) || !track->input) return nullptr;
   MIX_Audio *audio = track->input->audio;
   return audio && NeedsNoFile(audio) ? audio : nullptr;
 }
 
 VYR_AudioStream *MIX_GetTrackAudioStream(MIX_Track *track) {
   InRoom inside;
-  if (!inside.Allows(track, "track") || !track->input || track->input->audio) return nullptr;
+  if (!inside.AllowsTrack(track) || !track->input || track->input->audio) return nullptr;
   return track->input->stream;
 }
 
@@ -166,7 +166,7 @@ MIX_Mixer *MIX_GetTrackMixer(MIX_Track *track) { return CheckTrack(track) ? trac
 
 VYR_PropertiesID MIX_GetTrackProperties(MIX_Track *track) {
   InRoom inside;
-  if (!inside.Allows(track, "track")) return 0;
+  if (!inside.AllowsTrack(track)) return 0;
   if (!track->properties) track->properties = VYR_CreateProperties();
   return track->properties;
 }
@@ -180,29 +180,29 @@ bool SetTrackGain(MIX_Track *track, float gain) {
 
 bool MIX_SetTrackGain(MIX_Track *track, float gain) {
   InRoom inside;
-  return inside.Allows(track, "track") && SetTrackGain(track, gain);
+  return inside.AllowsTrack(track) && SetTrackGain(track, gain);
 }
 
 float MIX_GetTrackGain(MIX_Track *track) {
   InRoom inside;
-  return inside.Allows(track, "track") ? track->gain : 1;
+  return inside.AllowsTrack(track) ? track->gain : 1;
 }
 
 bool MIX_SetTrackFrequencyRatio(MIX_Track *track, float ratio) {
   InRoom inside;
-  if (!inside.Allows(track, "track")) return false;
+  if (!inside.AllowsTrack(track)) return false;
   track->ratio = std::fmin(std::fmax(ratio, .01f), 100.f);
   return true;
 }
 
 float MIX_GetTrackFrequencyRatio(MIX_Track *track) {
   InRoom inside;
-  return inside.Allows(track, "track") ? track->ratio : 0;
+  return inside.AllowsTrack(track) ? track->ratio : 0;
 }
 
 bool MIX_SetTrackOutputChannelMap(MIX_Track *track, const int *chmap, int count) {
   InRoom inside;
-  if (!inside.Allows(track, "track")) return false;
+  if (!inside.AllowsTrack(track)) return false;
   // While a callback runs the pass doesn't touch the stream, but wants the output to stay.
   if (!track->mixer->work || track->mixer->work->record != track) UpdateTrackOutput(track);
   if (!VYR_SetAudioStreamOutputChannelMap(track->stream, chmap, count)) return false;
@@ -212,7 +212,7 @@ bool MIX_SetTrackOutputChannelMap(MIX_Track *track, const int *chmap, int count)
 
 bool MIX_SetTrackRawCallback(MIX_Track *track, MIX_TrackMixCallback callback, void *userdata) {
   InRoom inside;
-  if (!inside.Allows(track, "track")) return false;
+  if (!inside.AllowsTrack(track)) return false;
   track->raw = callback;
   track->raw_userdata = userdata;
   inside.WaitFor(track, kMixing);
@@ -221,7 +221,7 @@ bool MIX_SetTrackRawCallback(MIX_Track *track, MIX_TrackMixCallback callback, vo
 
 bool MIX_SetTrackCookedCallback(MIX_Track *track, MIX_TrackMixCallback callback, void *userdata) {
   InRoom inside;
-  if (!inside.Allows(track, "track")) return false;
+  if (!inside.AllowsTrack(track)) return false;
   track->cooked = callback;
   track->cooked_userdata = userdata;
   inside.WaitFor(track, kMixing);
@@ -236,10 +236,10 @@ int64_t TrackFrames(const MIX_Track *track, int64_t ms) {
 
 int64_t MIX_TrackMSToFrames(MIX_Track *track, int64_t ms) {
   InRoom inside;
-  return inside.Allows(track, "track") ? TrackFrames(track, ms) : -1;
+  return inside.AllowsTrack(track) ? TrackFrames(track, ms) : -1;
 }
 
 int64_t MIX_TrackFramesToMS(MIX_Track *track, int64_t frames) {
   InRoom inside;
-  return inside.Allows(track, "track") && track->input ? MIX_FramesToMS(track->input->spec.freq, frames) : -1;
+  return inside.AllowsTrack(track) && track->input ? MIX_FramesToMS(track->input->spec.freq, frames) : -1;
 }

@@ -60,13 +60,12 @@ struct MIX_Mixer : Mortal {
   int64_t silent;                 // frames that were mixed since the last one that a track gave
   SampleBuffer mix, track_input;  // for the pass; for the track in it
 
-  Task *mixing;        // the thread of the pass; null: there is none
-  int64_t pass;        // its number, from 1
-  MIX_Track *in_hand;  // the track on which it works without the lock
-  Use *work;           // its use of the track that it mixes
-  int awaited;         // calls that wait until it puts one down
-  Use lock;            // of MIX_LockMixer
-  int locks;           // how often that thread has it
+  Use *mixing;   // of the pass; null: there is none
+  int64_t pass;  // its number, from 1
+  Use *work;     // of the track that it mixes
+  int mixed;     // how many of them it has had
+  Use lock;      // of MIX_LockMixer
+  int locks;     // how often that thread has it
 };
 
 struct MIX_Group : Mortal {
@@ -77,6 +76,18 @@ struct MIX_Group : Mortal {
   MIX_GroupMixCallback callback;
   void *userdata;
 };
+
+// The item if it is in that list of any mixer, else null.
+template <auto kList, auto kLink, class T>
+T *FindInMixers(const T *item) {
+  T *found = nullptr;
+  for (MIX_Mixer *mixer = room->mixers; mixer && !found; mixer = mixer->link.next)
+    found = Find<kLink>(mixer->*kList, item);
+  return found;
+}
+
+// Whether the pass is further out on this thread, which sits in a callback.
+inline bool MixesHere(const MIX_Mixer *mixer) { return mixer->mixing && mixer->mixing->thread == FindTask(nullptr); }
 
 enum TrackState : uint8_t { kStopped, kPaused, kPlaying };
 enum Placement { kPlain, kStereo, k3D };
@@ -148,23 +159,30 @@ int64_t TrackFrames(const MIX_Track *track, int64_t ms);                   // -1
 
 // ---- play.cpp ----
 
-// What the options of a start say, in frames.
-struct PlayOptions {
-  int loops, start_order;
-  int64_t start, loop_start, max_frame, fade_in, silence;
-  float fade_in_gain;
-  bool halts;
+struct PlayTime {
+  int64_t frames;  // of the track's input
+  bool in_ms;      // they still are milliseconds
 };
+// What the options of a start say.
+struct PlayOptions {
+  int loops = 0, start_order = -1;
+  PlayTime start = {}, loop_start = {}, end = {-1}, fade_in = {}, silence = {};
+  float fade_in_gain = 0;
+  bool halts = true;
+};
+// Not in the room: another thread may have locked the options while it calls the mixer.
+PlayOptions ReadPlayOptions(VYR_PropertiesID options);
+
 struct Start {
   MIX_Track *track;
-  PlayOptions options;
+  PlayOptions options;  // all in frames
   Input *input;
   unsigned turn;
   bool good;
 };
-Start PrepareStart(MIX_Track *track, VYR_PropertiesID options);
+Start PrepareStart(MIX_Track *track, const PlayOptions &options);
 // Starts them; together: in the same pass. All are of one mixer. False with an error when one failed.
-bool RunStarts(MIX_Mixer *mixer, Start *starts, size_t count, bool together);
+bool RunStarts(const InRoom &inside, MIX_Mixer *mixer, Start *starts, size_t count, bool together);
 // Stops the track at once, or fades it out first. Silenced tracks need EndStop, when all that should stop together
 // have.
 void BeginStop(MIX_Track *track, int64_t fade_out_frames);
@@ -188,20 +206,17 @@ void FeedMixer(void *mixer, VYR_AudioStream *stream, int additional_amount, int 
 // After a change of mix or placement. Not while the pass works on the track.
 void UpdateTrackOutput(MIX_Track *track);
 
-// Waits until the pass doesn't have the track in hand, or any for null. Others have the lock meanwhile.
-void AwaitPass(MIX_Mixer *mixer, const MIX_Track *track);
-
 // The application is called about the track that the pass has in hand, or gives its sound: calls may change it, and the
 // pass goes on with what they made of it. Made without the lock.
 class OutOfHand {
  public:
-  explicit OutOfHand(MIX_Track *track, Purpose purpose = kMixing);
+  explicit OutOfHand(const MIX_Track *track, Purpose purpose = kMixing);
   ~OutOfHand();
   const InRoom &Inside() const { return inside_; }
 
  private:
   InRoom inside_;
-  MIX_Track *track_;
+  MIX_Mixer *mixer_;
 };
 
 // ---- group.cpp, tag.cpp ----

@@ -37,6 +37,7 @@ const SampleKind *FindKind(int bits, uint32_t compression) {
     uint32_t compression;
     const SampleKind *kind;
   } kKinds[] = {{8, kPlain, &kS8},
+                {8, Id("NONE"), &kS8},
                 {8, Id("raw "), &kU8},
                 {8, Id("sowt"), &kS8},
                 {8, Id("alaw"), &kALawKind},

@@ -2,13 +2,14 @@
 #include <vyr3/format.h>
 
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
 #include <cstring>
 
 #include "../codecs.h"
 #include "../decoder.h"
-#include "../stream_part.h"
 #include "base/errors.h"
+#include "base/numbers.h"
 #include "base/owner.h"
 #include "base/stream.h"
 #include "midi_length.h"
@@ -17,6 +18,9 @@ namespace {
 struct FluidAudio {
   void *font;
   size_t font_size;
+  uint8_t *song;
+  size_t song_size;
+  int64_t frames;             // of the song; -1 unknown
   VYR_PropertiesID settings;  // the application's
 };
 
@@ -25,6 +29,7 @@ struct FluidTrack {
   FluidSettings *settings;
   FluidSynth *synth;
   FluidPlayer *player;
+  int rate;
   int64_t rendered;  // frames, since the start of the song
   // FluidSynth asks for the SoundFont by a name that holds this number.
   uint32_t number;
@@ -158,14 +163,17 @@ static void QuitAudio(void *audio_state) {
   auto *audio = static_cast<FluidAudio *>(audio_state);
   VYR_DestroyProperties(audio->settings);
   VYR_FreeMemory(audio->font);
+  VYR_FreeMemory(audio->song);
   VYR_FreeMemory(audio);
 }
 
 static bool LoadAudio(FluidAudio *audio, VYR_IOStream *font, VYR_PropertiesID props) {
   // Without instruments the music would be silent. Another decoder may have some.
   if (!font) return VYR_SetError("There is no SoundFont for FluidSynth");
+  VYR_SeekIO(font, 0, VYR_IO_SEEK_START);  // another song may have read it
   audio->font = VYR_LoadFileFromStream(font, &audio->font_size, false);
   if (!audio->font) return false;
+  if (!audio->font_size) return VYR_SetError("The SoundFont is empty");
   auto settings = VYR_PropertiesID(VYR_GetNumberProperty(props, MIX_PROP_DECODER_FLUIDSYNTH_PROPS_NUMBER, 0));
   if (!settings) return true;
   audio->settings = VYR_CreateProperties();
@@ -174,16 +182,18 @@ static bool LoadAudio(FluidAudio *audio, VYR_IOStream *font, VYR_PropertiesID pr
 
 static bool InitAudio(VYR_IOStream *io, VYR_AudioSpec *spec, VYR_PropertiesID props, int64_t *duration_frames,
                       void **audio_state) {
+  constexpr int kLowestRate = 8000, kHighestRate = 96000;  // FluidSynth's
   FontFile font(props);
   if (!StartsWith(io, "MThd", 4)) return VYR_SetError("Not a MIDI audio stream");
   auto *audio = AllocateRecord<FluidAudio>();
   if (!audio) return false;
   if (!LoadAudio(audio, font.Open(props), props)) return QuitAudio(audio), false;
-  size_t size = 0;
-  OwnedMemory<uint8_t> song(static_cast<uint8_t *>(VYR_LoadFileFromStream(io, &size, false)));
-  const double seconds = song ? MeasureMidi(song.Get(), size) : 0;
-  if (seconds > 0) *duration_frames = int64_t(seconds * spec->freq + 0.5);
-  *spec = {VYR_AUDIO_F32, 2, spec->freq};
+  audio->song = static_cast<uint8_t *>(VYR_LoadFileFromStream(io, &audio->song_size, false));
+  if (!audio->song) return QuitAudio(audio), false;
+  *spec = {VYR_AUDIO_F32, 2, std::clamp(spec->freq, kLowestRate, kHighestRate)};
+  const double seconds = MeasureMidi(audio->song, audio->song_size);
+  *duration_frames = audio->frames =
+      seconds > 0 ? SaturateToInt<int64_t>(seconds * spec->freq + 0.5) : MIX_DURATION_UNKNOWN;
   *audio_state = audio;
   return true;
 }
@@ -218,7 +228,7 @@ static void VisitSetting(void *visit, VYR_PropertiesID props, const char *name) 
   SetOneSetting(static_cast<SettingsVisit *>(visit)->settings, props, name);
 }
 
-static void ChooseSettings(const FluidTrack &track, int rate) {
+static void ChooseSettings(const FluidTrack &track) {
   static constexpr struct {
     const char *name;
     double value;
@@ -231,97 +241,109 @@ static void ChooseSettings(const FluidTrack &track, int rate) {
                   {"synth.reverb.room-size", 0.6}};
   const FluidFunctions &fluid = *FluidCodec();
   for (const auto &number : kNumbers) fluid.fluid_settings_setnum(track.settings, number.name, number.value);
-  fluid.fluid_settings_setnum(track.settings, "synth.sample-rate", rate);
   fluid.fluid_settings_setint(track.settings, "synth.polyphony", 128);
   fluid.fluid_settings_setint(track.settings, "audio.periods", 8);
   fluid.fluid_settings_setint(track.settings, "audio.period-size", 512);
   fluid.fluid_settings_setstr(track.settings, "synth.reverb.engine", "fdn");
   SettingsVisit visit = {current_opener, track.settings};
   if (track.audio->settings) VYR_EnumerateProperties(track.audio->settings, OwnCallback<VisitSetting>::Call, &visit);
+  fluid.fluid_settings_setnum(track.settings, "synth.sample-rate", track.rate);  // with another one it is out of tune
 }
 
-static bool LoadSong(FluidTrack *track, VYR_IOStream *io) {
+static void EndPlayer(FluidTrack *track) {
+  if (!track->player) return;
+  FluidCodec()->fluid_player_stop(track->player);
+  FluidCodec()->delete_fluid_player(track->player);
+  track->player = nullptr;
+}
+
+// Nothing is left of the programs, volumes and tempo of another place: a new player has the usual tempo.
+static bool PlayFrom(FluidTrack *track, const MidiTick &tick) {
   const FluidFunctions &fluid = *FluidCodec();
-  size_t size;
-  bool owned;
-  void *song = MIX_LoadIOStreamMemory(io, &size, &owned);
-  if (!song) return false;
-  OwnedMemory<char> owner(owned ? static_cast<char *>(song) : nullptr);
+  EndPlayer(track);
+  fluid.fluid_synth_system_reset(track->synth);
   track->player = fluid.new_fluid_player(track->synth);
   if (!track->player) return VYR_SetError("Failed to create FluidSynth player");
-  if (fluid.fluid_player_add_mem(track->player, song, size))
+  if (fluid.fluid_player_add_mem(track->player, track->audio->song, track->audio->song_size))
     return VYR_SetError("FluidSynth failed to load in-memory song");
+  if (tick.number && fluid.fluid_player_seek(track->player, tick.number))
+    return VYR_SetError("Couldn't rewind MIDI track");
+  track->rendered = SaturateToInt<int64_t>(tick.seconds * track->rate + 0.5);
   return !fluid.fluid_player_play(track->player) || VYR_SetError("Failed to start FluidSynth player");
 }
 
-static bool Start(FluidTrack *track, VYR_IOStream *io, int rate) {
+static bool Start(FluidTrack *track) {
   const FluidFunctions &fluid = *FluidCodec();
   track->settings = fluid.new_fluid_settings();
   if (!track->settings) return VYR_SetError("Failed to create FluidSynth settings");
-  ChooseSettings(*track, rate);
+  ChooseSettings(*track);
   track->synth = fluid.new_fluid_synth(track->settings);
   if (!track->synth) return VYR_SetError("Failed to create FluidSynth synthesizer");
-  return LoadFont(*track) && LoadSong(track, io);
+  return LoadFont(*track) && PlayFrom(track, {});
 }
 
 static void QuitTrack(void *track_state) {
   const FluidFunctions &fluid = *FluidCodec();
   auto *track = static_cast<FluidTrack *>(track_state);
-  if (track->player) {
-    fluid.fluid_player_stop(track->player);
-    fluid.delete_fluid_player(track->player);
-  }
+  EndPlayer(track);
   if (track->synth) fluid.delete_fluid_synth(track->synth);
   if (track->settings) fluid.delete_fluid_settings(track->settings);
   RemoveTrack(track);
   VYR_FreeMemory(track);
 }
 
-static bool InitTrack(void *audio_state, VYR_IOStream *io, const VYR_AudioSpec *spec, VYR_PropertiesID,
+static bool InitTrack(void *audio_state, VYR_IOStream *, const VYR_AudioSpec *spec, VYR_PropertiesID,
                       void **track_state) {
   auto *track = AllocateRecord<FluidTrack>();
   if (!track) return false;
   track->audio = static_cast<const FluidAudio *>(audio_state);
   track->opener = current_opener;
+  track->rate = spec->freq;
   AddTrack(track);
-  if (!Start(track, io, spec->freq)) return QuitTrack(track), false;
+  if (!Start(track)) return QuitTrack(track), false;
   *track_state = track;
   return true;
 }
 
+constexpr int kPiece = 64;  // FluidSynth renders so many frames at a time, and events wait for the next ones
+
 // False at the end of the song, or when FluidSynth fails.
 static bool Render(FluidTrack *track, float *samples, int frames) {
   const FluidFunctions &fluid = *FluidCodec();
-  if (fluid.fluid_player_get_status(track->player) != FLUID_PLAYER_PLAYING ||
+  if (!track->player || fluid.fluid_player_get_status(track->player) != FLUID_PLAYER_PLAYING ||
       fluid.fluid_synth_write_float(track->synth, frames, samples, 0, 2, samples, 1, 2))
     return false;
   track->rendered += frames;
   return true;
 }
 
+// Behind the last event notes still fade away; FluidSynth then plays silence for seconds.
+static bool HasEnded(const FluidTrack &track, const float *samples, int count) {
+  constexpr float kSilence = 0x1p-13f;
+  return track.audio->frames >= 0 && track.rendered > track.audio->frames &&
+         std::all_of(samples, samples + count, [](float sample) { return std::abs(sample) < kSilence; });
+}
+
 static bool Decode(void *track_state, VYR_AudioStream *stream) {
-  float samples[2 * 128];
-  return Render(static_cast<FluidTrack *>(track_state), samples, 128) &&
+  auto *track = static_cast<FluidTrack *>(track_state);
+  float samples[2 * 2 * kPiece];
+  return Render(track, samples, 2 * kPiece) && !HasEnded(*track, samples, 2 * 2 * kPiece) &&
          VYR_PutAudioStreamData(stream, samples, sizeof samples);
 }
 
-static bool Rewind(FluidTrack *track) {
-  const FluidFunctions &fluid = *FluidCodec();
-  if (fluid.fluid_player_seek(track->player, 0)) return VYR_SetError("Couldn't rewind MIDI track");
-  track->rendered = 0;
-  return fluid.fluid_player_get_status(track->player) == FLUID_PLAYER_PLAYING ||
-         !fluid.fluid_player_play(track->player) || VYR_SetError("Failed to restart FluidSynth player");
-}
-
-// Only the start can be reached at once; from there on the music is played unheard.
+// Plays unheard for a moment, so that notes are there that began before.
 static bool SeekTrack(void *track_state, int64_t frame) {
+  constexpr double kMoment = 0.5;
   auto *track = static_cast<FluidTrack *>(track_state);
-  if (frame < track->rendered && !Rewind(track)) return false;
-  while (track->rendered < frame) {
-    float samples[2 * 256];
-    if (!Render(track, samples, int(std::min<int64_t>(frame - track->rendered, 256))))
-      return VYR_SetError("Seek past end of MIDI file");
+  const FluidAudio &audio = *track->audio;
+  if (frame == track->rendered) return true;
+  if (audio.frames >= 0 && frame > audio.frames) return VYR_SetError("Seek past end of MIDI file");
+  if (!PlayFrom(track, FindMidiTick(audio.song, audio.song_size, double(frame) / track->rate - kMoment))) return false;
+  while (track->rendered + kPiece / 2 <= frame) {
+    float samples[2 * kPiece];
+    if (!Render(track, samples, kPiece)) return VYR_SetError("Seek past end of MIDI file");
   }
+  track->rendered = frame;
   return true;
 }
 

@@ -15,7 +15,7 @@ class TempoMap {
     for (; place > 0 && changes_[place - 1].tick > tick; --place) changes_[place] = changes_[place - 1];
     changes_[place] = {tick, tempo};
   }
-  double Measure(uint64_t ticks, int ticks_a_quarter) const {
+  double Measure(uint64_t ticks) const {
     uint64_t last = 0;
     double tempo = 500000, sum = 0;
     for (int i = 0; i < count_ && changes_[i].tick <= ticks; ++i) {
@@ -25,6 +25,18 @@ class TempoMap {
     }
     return (sum + double(ticks - last) * tempo) / ticks_a_quarter / 1e6;
   }
+  // Up to the song's last tick.
+  uint64_t Find(double seconds) const {
+    uint64_t first = 0, end = ticks + 1;
+    while (end - first > 1) {
+      const uint64_t middle = first + (end - first) / 2;
+      (Measure(middle) <= seconds ? first : end) = middle;
+    }
+    return first;
+  }
+
+  uint64_t ticks = 0;  // of the whole song
+  int ticks_a_quarter = 0;
 
  private:
   static constexpr int kMost = 2048;
@@ -78,13 +90,12 @@ static bool ReadEvent(Events *events, uint8_t *running, uint64_t tick, TempoMap 
   return true;
 }
 
-double MeasureMidi(const uint8_t *file, size_t size) {
-  if (size < 14 || ReadU32BE(file) != 0x4D546864) return 0;  // "MThd"
+// False when its times can't be told.
+static bool ReadSong(const uint8_t *file, size_t size, TempoMap *tempos) {
+  if (size < 14 || ReadU32BE(file) != 0x4D546864) return false;  // "MThd"
   const uint32_t header = ReadU32BE(file + 4);
-  const int division = int16_t(ReadU16BE(file + 12));
-  if (header < 6 || header > size - 8 || division <= 0) return 0;
-  TempoMap tempos;
-  uint64_t ticks = 0;
+  tempos->ticks_a_quarter = int16_t(ReadU16BE(file + 12));
+  if (header < 6 || header > size - 8 || tempos->ticks_a_quarter <= 0) return false;
   const uint8_t *chunk = file + 8 + header, *const end = file + size;
   for (int track = ReadU16BE(file + 10); track > 0 && end - chunk >= 8; --track) {
     const uint32_t length = ReadU32BE(chunk + 4);
@@ -96,9 +107,21 @@ double MeasureMidi(const uint8_t *file, size_t size) {
     uint32_t delta;
     while (events.ReadNumber(&delta)) {
       tick += delta;
-      if (!ReadEvent(&events, &running, tick, &tempos)) break;
+      if (!ReadEvent(&events, &running, tick, tempos)) break;
     }
-    ticks = std::max(ticks, tick);
+    tempos->ticks = std::max(tempos->ticks, tick);
   }
-  return tempos.Measure(ticks, division);
+  return true;
+}
+
+double MeasureMidi(const uint8_t *file, size_t size) {
+  TempoMap tempos;
+  return ReadSong(file, size, &tempos) ? tempos.Measure(tempos.ticks) : 0;
+}
+
+MidiTick FindMidiTick(const uint8_t *file, size_t size, double seconds) {
+  TempoMap tempos;
+  if (!ReadSong(file, size, &tempos)) return {};
+  const uint64_t tick = std::min<uint64_t>(tempos.Find(seconds), INT32_MAX);
+  return {int(tick), tempos.Measure(tick)};
 }

@@ -76,6 +76,18 @@ bool Arrange(uint32_t mask, int channels, ChannelLayout *layout) {
   return complete;
 }
 
+// Those without a place take what is free: they belong somewhere else, or the file names too few speakers.
+void FillUp(int channels, ChannelLayout *layout) {
+  uint32_t taken = 0;
+  for (int i = 0; i < channels; ++i)
+    if (layout->places[i] >= 0) taken |= 1u << layout->places[i];
+  for (int i = 0; i < channels; ++i) {
+    if (layout->places[i] >= 0) continue;
+    layout->places[i] = int8_t(__builtin_ctz(~taken));
+    taken |= 1u << layout->places[i];
+  }
+}
+
 // Frames become wider when their own number of channels has no place for one of them, such as a centre.
 ChannelLayout FindLayout(uint32_t mask, int channels) {
   if (channels == 1 || !mask || mask == kUsualSpeakers[channels]) return {};  // 0: not told
@@ -84,6 +96,7 @@ ChannelLayout FindLayout(uint32_t mask, int channels) {
     if (Arrange(mask, channels, &layout)) return layout;
   layout.channels = channels;
   Arrange(mask, channels, &layout);
+  FillUp(channels, &layout);
   return layout;
 }
 
@@ -262,16 +275,22 @@ bool ReadChunks(WavFile *file) {
   if (id != Id("RIFF") && id != Id("WAVE")) return VYR_SetError("WAV: not a wav file");
   if (!VYR_ReadU32LE(io, &length)) return false;
   const int64_t size = VYR_GetIOSize(io);
-  const int64_t end = !length || IsUnknown(length, size) ? size - 8 : length;  // without the first two words
+  const bool unknown = !length || IsUnknown(length, size);
+  int64_t end = unknown ? size - 8 : length;  // without the first two words
   if (end > size) return VYR_SetError("Corrupt WAV file (wavlength goes past EOF)");
   if (id == Id("RIFF") && (!VYR_ReadU32LE(io, &form) || form != Id("WAVE"))) return VYR_SetError("Not a WAV file");
 
-  for (int64_t place = id == Id("RIFF") ? 12 : 8; place < end; place += int64_t(length) + (length & 1)) {
+  for (int64_t place = id == Id("RIFF") ? 12 : 8; place <= end; place += int64_t(length) + (length & 1)) {
     if (VYR_SeekIO(io, place, VYR_IO_SEEK_START) != place) return false;
     if (!VYR_ReadU32LE(io, &id) || !VYR_ReadU32LE(io, &length)) return VYR_GetIOStatus(io) == VYR_IO_STATUS_EOF;
-    if (!length) break;
+    if (!id && !length) break;  // zeros fill the rest
     place += 8;
-    if (id == Id("data") && IsUnknown(length, size - place)) length = uint32_t(size - place);
+    // A recorder that was interrupted has left the lengths as they were before the first sample.
+    const bool interrupted = !length && (unknown || place == end + 8);
+    if (id == Id("data") && (interrupted || IsUnknown(length, size - place))) {
+      length = uint32_t(std::min<int64_t>(size - place, UINT32_MAX));
+      end = size - 8;
+    }
     if (place + length - 8 > end) {
       if (file->has_format && file->has_data) break;  // the sound is there; some programs don't fill up odd chunks
       return VYR_SetError("Corrupt WAV file (chunk goes past EOF)");

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "../decoder.h"
 #include "../stream_part.h"
@@ -29,6 +30,7 @@ struct ModuleTrack {
   Player player;
   int rate;
   int64_t wanted;  // by a seek, which only reaches the start of a pattern: frames up to there are dropped; else 0
+  int time;        // of the last one that was dropped
 };
 }  // namespace
 
@@ -59,8 +61,9 @@ static bool Load(Player *player, VYR_IOStream *io) {
   return player->loaded || SetModuleError("xmp_load_module_from_memory", code);
 }
 
-// Damaged modules make the library write where nothing is: when the loop of a sample without data is to be inverted,
-// and when notes are to sound on in the background, for which only some modules have channels.
+// Damaged modules make the library go where nothing is: when the loop of a sample without data is to be inverted, when
+// the envelope of an instrument is to be moved though there are none, and when notes are to sound on in the background,
+// for which only some modules have channels.
 static void Disarm(xmp_context context) {
   constexpr int kNoteAction = 0x83;
   xmp_module_info info;
@@ -70,22 +73,28 @@ static void Disarm(xmp_context context) {
   const xmp_module &module = *info.mod;
   for (int i = 0; i < module.smp; ++i)
     if (!module.xxs[i].data) module.xxs[i].flg &= ~XMP_SAMPLE_LOOP;
-  if (state.virt_channels > module.chn) return;
+  if (module.ins && state.virt_channels > module.chn) return;
   for (int i = 0; i < module.trk; ++i)
     for (xmp_event *event = module.xxt[i]->event, *end = event + module.xxt[i]->rows; event < end; ++event) {
+      if (!module.ins) *event = {};
       if (event->fxt == kNoteAction) event->fxt = event->fxp = 0;
       if (event->f2t == kNoteAction) event->f2t = event->f2p = 0;
     }
 }
 
-// The player is to be ended in any case.
-static bool Start(Player *player, VYR_IOStream *io, int rate) {
-  player->context = xmp_create_context();
-  if (!player->context) return VYR_SetOutOfMemoryError();
-  if (!Load(player, io)) return false;
+// From the start of the module, with nothing left of what was played before.
+static bool Start(Player *player, int rate) {
+  if (std::exchange(player->started, false)) xmp_end_player(player->context);
   if (int code = xmp_start_player(player->context, rate, 0)) return SetModuleError("xmp_start_player", code);
   Disarm(player->context);
   return player->started = true;
+}
+
+// The player is to be ended in any case.
+static bool Open(Player *player, VYR_IOStream *io, int rate) {
+  player->context = xmp_create_context();
+  if (!player->context) return VYR_SetOutOfMemoryError();
+  return Load(player, io) && Start(player, rate);
 }
 
 // ---- The audio ----
@@ -112,7 +121,8 @@ static bool InitAudio(VYR_IOStream *io, VYR_AudioSpec *spec, VYR_PropertiesID pr
   const bool has_empty_message = HasEmptyMessage(io);
   if (VYR_SeekIO(io, 0, VYR_IO_SEEK_START) != 0) return false;
   Player player = {};
-  if (!Start(&player, io, spec->freq)) return false;
+  *spec = {VYR_AUDIO_S16, 2, std::clamp(spec->freq, XMP_MIN_SRATE, XMP_MAX_SRATE)};
+  if (!Open(&player, io, spec->freq)) return false;
   xmp_module_info module;
   xmp_get_module_info(player.context, &module);
   if (!has_empty_message)
@@ -124,7 +134,6 @@ static bool InitAudio(VYR_IOStream *io, VYR_AudioSpec *spec, VYR_PropertiesID pr
   xmp_frame_info frame;
   xmp_get_frame_info(player.context, &frame);
   *duration_frames = std::max<int64_t>(MIX_MSToFrames(spec->freq, frame.total_time), 0);
-  *spec = {VYR_AUDIO_S16, 2, spec->freq};
   return true;
 }
 
@@ -140,7 +149,7 @@ static bool InitTrack(void *, VYR_IOStream *io, const VYR_AudioSpec *spec, VYR_P
   auto *track = AllocateRecord<ModuleTrack>();
   if (!track) return false;
   track->rate = spec->freq;
-  if (!Start(&track->player, io, track->rate)) return QuitTrack(track), false;
+  if (!Open(&track->player, io, track->rate)) return QuitTrack(track), false;
   *track_state = track;
   return true;
 }
@@ -150,11 +159,13 @@ static bool Decode(void *track_state, VYR_AudioStream *stream) {
   xmp_frame_info piece;
   if (xmp_play_frame(track->player.context) < 0) return false;
   xmp_get_frame_info(track->player.context, &piece);
-  if (piece.loop_count > 0) return false;  // it has begun again
+  if (piece.loop_count > 0 || !piece.buffer_size) return false;  // it has begun again, or doesn't begin
   constexpr int kFrameSize = 4;
   const int frames = piece.buffer_size / kFrameSize;
   int first = 0;
   if (track->wanted > 0) {
+    if (piece.time < track->time) return false;  // it has gone back without coming there, and might do so for ever
+    track->time = piece.time;
     const int64_t start = MIX_MSToFrames(track->rate, piece.time) - frames;
     first = int(std::clamp<int64_t>(track->wanted - start, 0, frames));
     if (first == frames) return true;
@@ -167,20 +178,17 @@ static bool Decode(void *track_state, VYR_AudioStream *stream) {
 static bool SeekTrack(void *track_state, int64_t frame) {
   auto *track = static_cast<ModuleTrack *>(track_state);
   const int64_t time = std::clamp<int64_t>(MIX_FramesToMS(track->rate, frame), 0, INT32_MAX);
-  xmp_context context = track->player.context;
-  int code = xmp_seek_time(context, 0);
-  if (time > 0 && code >= 0) {
-    xmp_play_frame(context);  // else a seek to where it has just been would go on there
-    code = xmp_seek_time(context, int(time));
-  }
-  xmp_play_buffer(context, nullptr, 0, 0);
+  if (!Start(&track->player, track->rate)) return false;
+  const int code = xmp_seek_time(track->player.context, int(time));  // also to 0: the first order may be none
   if (code < 0) return SetModuleError("xmp_seek_time", code);
   track->wanted = frame;
+  track->time = 0;
   return true;
 }
 
 static bool JumpToOrder(void *track_state, int32_t order) {
   auto *track = static_cast<ModuleTrack *>(track_state);
+  if (!Start(&track->player, track->rate)) return false;
   const int code = xmp_set_position(track->player.context, order);
   if (code == -XMP_ERROR_INVALID || code == -XMP_ERROR_STATE) return SetModuleError("xmp_set_position", code);
   track->wanted = 0;

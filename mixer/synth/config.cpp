@@ -118,7 +118,7 @@ static int Pan(const char *value) {
   if (!strcmp(value, "left")) return 0;
   if (!strcmp(value, "right")) return 127;
   const int64_t pan = (int64_t(VYR_StringToInt(value)) + 100) * 100 / 157;
-  const bool number = *value == '-' || VYR_IsDigit(uint8_t(*value));
+  const bool number = *value == '-' || *value == '+' || VYR_IsDigit(uint8_t(*value));
   return number && pan >= 0 && pan <= 127 ? int(pan) : -1;
 }
 

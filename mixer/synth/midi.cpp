@@ -203,10 +203,7 @@ namespace {
 // What changes nothing is dropped, and so is the silence before the first note.
 class Groomer {
  public:
-  Groomer(const Reader &reader, Synth_Score *score) : reader_(reader), score_(score) {
-    SetTempo(500000);
-    for (Channel &channel : channels_) channel.program = score->default_program;
-  }
+  Groomer(const Reader &reader, Synth_Score *score) : reader_(reader), score_(score) { SetTempo(500000); }
   // False when the song is too long.
   bool Take(const TickEvent &event);
 
@@ -250,7 +247,7 @@ bool Groomer::Changes(Synth_Event *event) {
   if (event->type != (drums ? kProgram : kBank)) {
     if (event->type == kBank) return false;
     if (event->type != kProgram) return true;
-    if (channel.program == -1 || channel.program == event->a) return false;
+    if (channel.program == event->a) return false;
     channel.program = event->a;
     return true;
   }
@@ -276,7 +273,7 @@ void Groomer::Need(const Synth_Event &note) {
   const Synth_BankKind kind = drums ? kDrumSet : kToneBank;
   const int number = drums ? note.a : channel.program;
   // Bank 0 has what the others lack.
-  if (number >= 0 && !Look(score_, kind, channel.bank, number)) Look(score_, kind, 0, number);
+  if (!Look(score_, kind, channel.bank, number)) Look(score_, kind, 0, number);
 }
 
 bool Groomer::Take(const TickEvent &from) {

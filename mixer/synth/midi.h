@@ -42,11 +42,10 @@ struct Synth_Slot {
 struct Synth_Score {
   VYR_AtomicInt uses;
   Synth_Output output;
-  Synth_Event *events;        // the last one is kEndOfSong
-  int length;                 // in frames
-  Synth_Slot *slots[2][128];  // by Synth_BankKind and bank: null, or 128
-  Synth_Instrument *default_instrument;
-  int default_program;  // -1: the default instrument
+  Synth_Event *events;                   // the last one is kEndOfSong
+  int length;                            // in frames
+  Synth_Slot *slots[2][128];             // by Synth_BankKind and bank: null, or 128
+  Synth_Instrument *default_instrument;  // for programs that have none
 };
 
 // Fills in the events and the slots that they need. False when it's no MIDI file or a damaged one, or memory is short.

@@ -15,7 +15,8 @@ namespace {
 constexpr int kVoices = 256;
 constexpr int kLeaving = 64;  // more voices, for those that fade out after another note took their place
 constexpr int kMostLayers = 32;
-constexpr int kEndFade = 256;  // frames; the last notes would end with a click
+constexpr int kEndFade = 256;    // frames; the last notes would end with a click
+constexpr float kVolume = 0.7f;  // leaves room for chords
 
 struct Channel {
   int bank, program, volume, expression, pan, bend, bend_range;  // pan -1: as the instrument says
@@ -35,8 +36,7 @@ struct Synth_Song {
   Synth_Score *score;
   const Format *format;
   bool mono, playing;
-  int volume;  // percent
-  int place;   // in frames
+  int place;  // in frames
   int next_event;
   Channel channels[16];
   bool silent;  // no voice has been taken yet, as in a seek
@@ -106,7 +106,6 @@ static Synth_Score *LoadScore(VYR_IOStream *io, int rate) {
   score->output = {rate, std::clamp(rate / 1000, 1, 255)};
   bool good = Synth_ReadMidiFile(io, score.Get());
   score->default_instrument = good ? Synth_TakeDefaultInstrument(&score->output) : nullptr;
-  if (score->default_instrument) score->default_program = -1;
   if (score->output.out_of_memory) good = VYR_SetOutOfMemoryError();
   return good ? score.Take() : nullptr;
 }
@@ -117,7 +116,6 @@ static Synth_Song *CreateSong(Synth_Score *score, const Format *format, bool mon
   song->score = score;
   song->format = format;
   song->mono = mono;
-  song->volume = 70;
   return song;
 }
 
@@ -142,8 +140,7 @@ int Synth_GetSongLength(const Synth_Song *song) { return song->score->length; }
 
 static void UpdateVolume(Synth_Song *song, Synth_Voice *voice) {
   const Channel &channel = song->channels[voice->channel];
-  const float loud =
-      float(voice->velocity * channel.volume * channel.expression) * voice->sample->gain * float(song->volume) / 100;
+  const float loud = float(voice->velocity * channel.volume * channel.expression) * voice->sample->gain * kVolume;
   const int pan = voice->pan;
   if (song->mono || (pan > 60 && pan < 68)) {
     Synth_SetVoiceVolume(voice, loud / (1 << 21), loud / (1 << 21));
@@ -193,16 +190,22 @@ static Synth_Voice *TakeVoice(Synth_Song *song) {
 static const Synth_Instrument *FindInstrument(const Synth_Song &song, const Synth_Event &event) {
   const Channel &channel = song.channels[event.channel];
   const bool drums = event.channel == kDrumChannel;
-  if (!drums && channel.program < 0) return song.score->default_instrument;
   const auto &banks = song.score->slots[drums ? kDrumSet : kToneBank];
   const int number = drums ? event.a : channel.program;
   for (int bank : {channel.bank, 0}) {
     if (banks[bank] && banks[bank][number].instrument) return banks[bank][number].instrument;
   }
-  return nullptr;
+  return drums ? nullptr : song.score->default_instrument;
 }
 
-static void StartLayer(Synth_Song *song, const Synth_Event &event, const Synth_Sample &sample, int frequency) {
+static int FindPan(const Channel &channel, const Synth_Instrument &instrument, const Synth_Sample &sample) {
+  if (channel.pan < 0) return sample.pan;
+  // The layers of a stereo recording stay apart.
+  return instrument.layered ? std::clamp(sample.pan + channel.pan - 64, 0, 127) : channel.pan;
+}
+
+static void StartLayer(Synth_Song *song, const Synth_Event &event, const Synth_Instrument &instrument,
+                       const Synth_Sample &sample, int frequency) {
   Synth_Voice *voice = TakeVoice(song);
   if (!voice) return;
   const Channel &channel = song->channels[event.channel];
@@ -210,7 +213,7 @@ static void StartLayer(Synth_Song *song, const Synth_Event &event, const Synth_S
   voice->channel = event.channel;
   voice->note = event.a;
   voice->velocity = event.b;
-  voice->pan = uint8_t(channel.pan < 0 ? sample.pan : channel.pan);
+  voice->pan = uint8_t(FindPan(channel, instrument, sample));
   voice->frequency = frequency;
   UpdateSpeed(song, voice);
   UpdateVolume(song, voice);
@@ -239,12 +242,12 @@ static void StartNote(Synth_Song *song, const Synth_Event &event) {
   for (int i = 0; i < instrument->samples && left; ++i) {
     const Synth_Sample &sample = instrument->sample[i];
     if (frequency < sample.key_low || frequency > sample.key_high) continue;
-    if (event.b < sample.softest || event.b > sample.loudest) continue;
-    StartLayer(song, event, sample, frequency);
     found = true;
+    if (event.b < sample.softest || event.b > sample.loudest) continue;
+    StartLayer(song, event, *instrument, sample, frequency);
     --left;
   }
-  if (!found) StartLayer(song, event, *Nearest(*instrument, frequency), frequency);
+  if (!found) StartLayer(song, event, *instrument, *Nearest(*instrument, frequency), frequency);
 }
 
 static void EndNote(const Channel &channel, Synth_Voice *voice) {
@@ -343,24 +346,15 @@ static void Obey(Synth_Song *song, const Synth_Event &event) {
 
 // ---- Playing ----
 
-void Synth_SetVolume(Synth_Song *song, int percent) {
-  song->volume = std::clamp(percent, 0, 800);
-  for (Synth_Voice &voice : song->voices) {
-    if (voice.state != kFree) UpdateVolume(song, &voice);
-  }
-}
-
 void Synth_Start(Synth_Song *song) {
   for (Synth_Voice &voice : song->voices) voice.state = kFree;
   for (int i = 0; i < 16; ++i) {
-    song->channels[i] = {.program = song->score->default_program, .pan = -1, .bend_range = 2};
+    song->channels[i] = {.pan = -1, .bend_range = 2};
     ResetControllers(song, i);
   }
   song->place = song->next_event = 0;
   song->playing = song->silent = true;
 }
-
-void Synth_Stop(Synth_Song *song) { song->playing = false; }
 
 void Synth_Seek(Synth_Song *song, int64_t frame) {
   Synth_Start(song);

@@ -337,8 +337,10 @@ static void AddLayer(Search *search, const Zone &zone) {
   sample->fixed_note = int8_t(std::max(search->key, 0));
   SetVolume(zone, sample);
   SetWaves(zone, *search->output, sample);
-  if (zone.amount[kSampleModes] & 1) {
-    sample->flags |= kLooping | kSustain | kEnvelope;
+  const bool loops = zone.amount[kSampleModes] & 1;
+  if (loops) sample->flags |= kLooping | kSustain;
+  if (loops || search->key < 0) {  // drums play to their end
+    sample->flags |= kEnvelope;
     SetEnvelope(zone, *search->output, sample);
   }
   search->layers.Push(layer);

@@ -25,11 +25,7 @@ void Synth_FreeSong(Synth_Song *song);
 
 int Synth_GetSongLength(const Synth_Song *song);  // in frames
 
-// In percent, up to 800. Songs begin with 70, which leaves room for chords.
-void Synth_SetVolume(Synth_Song *song, int percent);
-
 void Synth_Start(Synth_Song *song);
-void Synth_Stop(Synth_Song *song);
 // Plays on from that frame, as if all before had been played; only notes that began there are missing.
 void Synth_Seek(Synth_Song *song, int64_t frame);
 // Fills the buffer. How many bytes: fewer at the end of the song, then 0.

@@ -137,7 +137,10 @@ static Synth_Way Way(const Synth_Voice &voice) {
 
 static int Resample(Synth_Voice *voice, int16_t *to, int count) {
   const Synth_Way way = Way(*voice);
-  if (way == kOnce) voice->cursor.step = std::abs(voice->cursor.step);
+  if (way == kOnce && voice->cursor.step < 0) {  // it was on its way back, and may be past the loop's start
+    Synth_Turn(&voice->cursor, kToAndFro);
+    voice->cursor.step = std::abs(voice->cursor.step);
+  }
   if (!voice->sample->vib_period || !voice->sample->rate) return Synth_Resample(&voice->cursor, way, to, count);
   int done = 0;
   while (done < count) {

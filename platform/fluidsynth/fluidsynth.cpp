@@ -30,6 +30,7 @@ bool Load(FluidFunctions &found) {
   FIND(fluid_sfloader_set_callbacks);
   FIND(fluid_synth_add_sfloader);
   FIND(fluid_synth_sfload);
+  FIND(fluid_synth_system_reset);
   FIND(fluid_synth_write_float);
   FIND(new_fluid_player);
   FIND(delete_fluid_player);

@@ -213,12 +213,13 @@ TEST_F(CodecsTest, Mp3FilesAreSoughtFromBehindDamage) {
 // ---- Tracker modules ----
 
 // A module of Fast Tracker: a note, and 64 rows to hear it.
-static Bytes FastModule() {
-  const Bytes rows = "\x83\x31\x01" + Bytes(63, '\x80');
-  return "Extended Module: " + Field("Tune", 20) + "\x1A" + Zeros(20) + LE(0x104, 2) + LE(276, 4) + LE(1, 2) +
-         LE(0, 2) + LE(1, 2) + LE(1, 2) + LE(1, 2) + LE(1, 2) + LE(6, 2) + LE(125, 2) + Zeros(256) + LE(9, 4) +
-         Zeros(1) + LE(64, 2) + LE(rows.size(), 2) + rows + LE(263, 4) + Zeros(23) + LE(1, 2) + LE(40, 4) + Zeros(230) +
-         LE(8000, 4) + LE(0, 4) + LE(32, 4) + "@" + Zeros(1) + "\1\x80" + Zeros(24) + Triangle(8000);
+static Bytes FastModule(int instruments = 1, const Bytes &second_row = "\x80") {
+  const Bytes rows = "\x83\x31\x01" + second_row + Bytes(62, '\x80');
+  return "Extended Module: " + Field("Tune", 20) + "\x1A" + Field("FastTracker v2.00", 20, ' ') + LE(0x104, 2) +
+         LE(276, 4) + LE(1, 2) + LE(0, 2) + LE(1, 2) + LE(1, 2) + LE(instruments, 2) + LE(1, 2) + LE(6, 2) +
+         LE(125, 2) + Zeros(256) + LE(9, 4) + Zeros(1) + LE(64, 2) + LE(rows.size(), 2) + rows + LE(263, 4) +
+         Zeros(23) + LE(1, 2) + LE(40, 4) + Zeros(230) + LE(8000, 4) + LE(0, 4) + LE(32, 4) + "@" + Zeros(1) +
+         "\1\x80" + Zeros(24) + Triangle(8000);
 }
 
 // A module of Impulse Tracker without instruments: in half of 32 channels, notes that are to sound on behind the next.
@@ -237,6 +238,22 @@ static Bytes ImpulseModule() {
          LE(64, 2) + Zeros(4) + rows;
 }
 
+// Their library has limits of its own, and once no module played on a mixer beyond them.
+TEST_F(CodecsTest, ModulesPlayAtEveryRate) {
+  for (int rate : {2000, 96000, 192000}) {
+    MIX_Mixer *mixer = CreateMixer(2, rate);
+    const Bytes file = Module();
+    MIX_Audio *audio = MIX_LoadAudioNoCopy(mixer, file.data(), file.size(), false);
+    ASSERT_TRUE(audio) << rate << VYR_GetError();
+    EXPECT_NEAR(double(MIX_AudioFramesToMS(audio, MIX_GetAudioDuration(audio))), 15360, 1);
+    EXPECT_TRUE(MIX_PlayAudio(mixer, audio));
+    const Samples heard = Generate(mixer, rate / 10);
+    EXPECT_GT(*std::max_element(heard.begin(), heard.end()), 0.02f);
+    MIX_DestroyMixer(mixer);
+    MIX_DestroyAudio(audio);
+  }
+}
+
 TEST_F(CodecsTest, ModulesEndAfterOnePassAndSeekInsideOfPatterns) {
   const Bytes file = Module();
   const Decoded all = Decode(file, {.most = 1 << 22});
@@ -251,15 +268,50 @@ TEST_F(CodecsTest, ModulesEndAfterOnePassAndSeekInsideOfPatterns) {
   MIX_Audio *audio = MIX_LoadAudioNoCopy(mixer, file.data(), file.size(), false);
   ASSERT_TRUE(MIX_SetTrackAudio(track, audio)) << VYR_GetError();
   MIX_DestroyAudio(audio);
-  for (int frame : {0, 5, 100000, 369640, 500001, 20}) {
+  auto expect_from = [&](int frame) {
     int16_t heard[2000];
-    ASSERT_TRUE(MIX_PlayTrack(track, 0) && MIX_SetTrackPlaybackPosition(track, frame)) << VYR_GetError();
     MIX_Generate(mixer, heard, sizeof heard);
     int worst = 0;
     for (int i = 0; i < 2000; ++i) worst = std::max(worst, std::abs(heard[i] - all.samples[size_t(frame) * 2 + i]));
     EXPECT_LE(worst, 1) << "from frame " << frame << " on";
+  };
+  for (int frame : {0, 5, 100000, 369640, 500001, 20}) {
+    ASSERT_TRUE(MIX_PlayTrack(track, 0) && MIX_SetTrackPlaybackPosition(track, frame)) << VYR_GetError();
+    expect_from(frame);
   }
+  const VYR_PropertiesID options = VYR_CreateProperties();
+  VYR_SetNumberProperty(options, MIX_PROP_PLAY_START_ORDER_NUMBER, 1);
+  ASSERT_TRUE(MIX_PlayTrack(track, options)) << VYR_GetError();
+  int16_t start[2 * 480];  // without the end of the note before it
+  MIX_Generate(mixer, start, sizeof start);
+  expect_from(kRate * 64 * 12 / 100 + 480);
+  VYR_SetNumberProperty(options, MIX_PROP_PLAY_START_ORDER_NUMBER, 200);
+  EXPECT_FALSE(MIX_PlayTrack(track, options));
+  VYR_DestroyProperties(options);
   MIX_DestroyMixer(mixer);
+}
+
+// A loop of rows that the first pass left behind once changed the next.
+TEST_F(CodecsTest, ModulesPlayEachPassAlike) {
+  Bytes file = Module();
+  auto set_effect = [&](int row, int effect, int value) {
+    file.replace(1084 + size_t(row) * 16 + 6, 2, BE(uint32_t(effect << 8 | value), 2));
+  };
+  set_effect(36, 0xE, 0x60);
+  set_effect(40, 0xE, 0x62);
+  set_effect(72, 0xE, 0x61);
+  set_effect(80, 0xD, 0);
+  MIX_Mixer *mixer = CreateMixer(2);
+  MIX_Track *track = MIX_CreateTrack(mixer);
+  MIX_Audio *audio = MIX_LoadAudioNoCopy(mixer, file.data(), file.size(), false);
+  ASSERT_TRUE(MIX_SetTrackAudio(track, audio)) << VYR_GetError();
+  const int frames = int(MIX_GetAudioDuration(audio));
+  ASSERT_TRUE(MIX_PlayTrack(track, 0));
+  const Samples first = Generate(mixer, frames);
+  ASSERT_TRUE(MIX_PlayTrack(track, 0));
+  EXPECT_TRUE(Generate(mixer, frames) == first);
+  MIX_DestroyMixer(mixer);
+  MIX_DestroyAudio(audio);
 }
 
 // The library leaves the text of an empty message unset, which was once read.
@@ -286,13 +338,14 @@ TEST_F(CodecsTest, ModulesMayLackTheirEnd) {
   VYR_RemovePath(path.c_str());
 }
 
-// Both once ended the program: the library writes into samples and channels that aren't there.
+// Each once ended the program: the library uses samples and channels that aren't there.
 TEST_F(CodecsTest, ModulesMayAskForWhatTheyLack) {
   Bytes inverted = Module();
   inverted.replace(42, 8, BE(0xFFFF, 2) + Bytes("\0\x40\0\0\xFF\xFF", 6));  // the sample lies behind the file's end
   inverted.replace(1084 + 2, 2, "\x1E\xFF");
   inverted.resize(inverted.size() - 32);
   EXPECT_TRUE(Decode(inverted).good);
+  EXPECT_TRUE(Decode(FastModule(0, "\x98\x15\x05")).good);  // moves the envelope of no instrument
   const Decoded notes = Decode(ImpulseModule());
   ASSERT_TRUE(notes.good) << notes.error;
   EXPECT_GT(*std::max_element(notes.samples.begin(), notes.samples.end()), 1000);
@@ -418,4 +471,54 @@ TEST_F(CodecsTest, FluidSynthPlaysSongs) {
   MIX_DestroyMixer(mixer);
   VYR_DestroyProperties(settings);
   VYR_DestroyProperties(props);
+}
+
+// Songs once went on with the instruments and the tempo of their end, seconds later, and too fast on such a mixer.
+TEST_F(CodecsTest, FluidSynthRepeatsSongs) {
+  if (!HasDecoder("FLUIDSYNTH")) return TestWithFluidSynth("FluidSynthRepeatsSongs");
+  const Generators zone = {{54, 1}, {53, 0}};
+  const Bytes font = SoundFont({{0, 0, {}, {zone}}, {0, 1, {{51, 12}}, {zone}}}, {Sine(4)});
+  const Bytes song =
+      Midi({On(0, 0, 69) + Off(960, 0, 69) + Program(0, 0, 1) + Tempo(0, 250000) + On(0, 0, 69) + Off(960, 0, 69)});
+  constexpr int kFast = 192000;
+  MIX_Mixer *mixer = CreateMixer(1, kFast);
+  VYR_IOStream *font_stream = VYR_IOFromConstMem(font.data(), font.size()), *empty = VYR_IOFromDynamicMem();
+  auto load = [&](VYR_IOStream *instruments) {
+    const VYR_PropertiesID props = VYR_CreateProperties();
+    VYR_IOStream *io = VYR_IOFromConstMem(song.data(), song.size());
+    VYR_SetPointerProperty(props, MIX_PROP_AUDIO_LOAD_PREFERRED_MIXER_POINTER, mixer);
+    VYR_SetPointerProperty(props, MIX_PROP_AUDIO_LOAD_IOSTREAM_POINTER, io);
+    VYR_SetPointerProperty(props, MIX_PROP_DECODER_FLUIDSYNTH_SOUNDFONT_IOSTREAM_POINTER, instruments);
+    VYR_SetStringProperty(props, MIX_PROP_AUDIO_DECODER_STRING, "FLUIDSYNTH");
+    MIX_Audio *audio = MIX_LoadAudioWithProperties(props);
+    VYR_DestroyProperties(props);
+    VYR_CloseIO(io);
+    return audio;
+  };
+  EXPECT_FALSE(load(empty));
+  MIX_DestroyAudio(load(font_stream));
+  MIX_Audio *audio = load(font_stream);  // a stream that has been read
+  ASSERT_TRUE(audio) << VYR_GetError();
+  EXPECT_EQ(MIX_AudioFramesToMS(audio, MIX_GetAudioDuration(audio)), 1500);
+
+  MIX_Track *track = MIX_CreateTrack(mixer);
+  const VYR_PropertiesID options = VYR_CreateProperties();
+  VYR_SetNumberProperty(options, MIX_PROP_PLAY_LOOPS_NUMBER, 1);
+  ASSERT_TRUE(MIX_SetTrackAudio(track, audio) && MIX_PlayTrack(track, options)) << VYR_GetError();
+  const Samples heard = Generate(mixer, kFast * 7 / 2);
+  auto pitch = [&](double from) {
+    int ups = 0;
+    for (size_t i = size_t(from * kFast), end = i + kFast / 5; i < end; ++i) ups += heard[i] < 0 && heard[i + 1] >= 0;
+    return ups * 5;
+  };
+  EXPECT_NEAR(pitch(0.7), 440, 6);
+  EXPECT_NEAR(pitch(1.2), 880, 6);
+  EXPECT_NEAR(pitch(2.25), 440, 6);
+  EXPECT_NEAR(pitch(2.75), 880, 6);
+  EXPECT_FALSE(MIX_TrackPlaying(track));
+  VYR_DestroyProperties(options);
+  MIX_DestroyMixer(mixer);
+  MIX_DestroyAudio(audio);
+  VYR_CloseIO(font_stream);
+  VYR_CloseIO(empty);
 }

@@ -210,6 +210,23 @@ TEST_F(OnDevice, PlaysAndEnds) {
   }
 }
 
+// If the device took floats, its sound once went to the track as well.
+TEST_F(OnDevice, KeepsItsStreamsForItself) {
+  ASSERT_TRUE(VYR_Init(VYR_INIT_AUDIO)) << VYR_GetError();
+  for (VYR_AudioFormat format : {VYR_AUDIO_F32, VYR_AUDIO_S16}) {
+    const VYR_AudioSpec spec = {format, 1, kRate};
+    MIX_Track *track = MIX_CreateTrack(CreateMixer());
+    VYR_AudioStream *played = VYR_OpenAudioDeviceStream(VYR_AUDIO_DEVICE_DEFAULT_PLAYBACK, &spec, nullptr, nullptr);
+    VYR_AudioStream *recorded = VYR_OpenAudioDeviceStream(VYR_AUDIO_DEVICE_DEFAULT_RECORDING, &spec, nullptr, nullptr);
+    EXPECT_FALSE(MIX_SetTrackAudioStream(track, played));
+    EXPECT_STREQ(VYR_GetError(), "The stream already plays on a device");
+    EXPECT_TRUE(MIX_SetTrackAudioStream(track, recorded)) << VYR_GetError();
+    VYR_DestroyAudioStream(played);
+    VYR_DestroyAudioStream(recorded);
+  }
+  VYR_QuitSubSystem(VYR_INIT_AUDIO);
+}
+
 // The device's own thread can't wait for itself: the next call of the application ends it.
 TEST_F(OnDevice, EndsInItsOwnCallback) {
   MIX_Mixer *mixer = MIX_CreateMixerDevice(VYR_AUDIO_DEVICE_DEFAULT_PLAYBACK, nullptr);

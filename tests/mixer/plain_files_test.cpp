@@ -37,6 +37,7 @@ TEST_F(AIFF, IsReadInEveryEncoding) {
     std::vector<int> samples;
   } cases[] = {
       {8, nullptr, "\x80\x01", {-32768, 256}},
+      {8, "NONE", "\x80\x01", {-32768, 256}},
       {8, "raw ", "\x80\xFF", {0, 32512}},
       {8, "sowt", "\x80\x01", {-32768, 256}},
       {8, "alaw", "\xD5\x2A", {8, -32256}},
@@ -135,6 +136,13 @@ TEST_F(AU, MayHaveNoHeaderWhenItsNameSaysSo) {
   EXPECT_EQ(decoded.duration, 30);
   EXPECT_EQ(decoded.spec.freq, 8000);
   EXPECT_EQ(decoded.samples, std::vector<int>(30));
+
+  const Bytes path = testing::TempDir() + "old.au";
+  ASSERT_TRUE(VYR_SaveFile(path.c_str(), bytes.data(), bytes.size())) << VYR_GetError();
+  MIX_AudioDecoder *decoder = MIX_CreateAudioDecoder(path.c_str(), 0);
+  EXPECT_TRUE(decoder) << VYR_GetError();
+  MIX_DestroyAudioDecoder(decoder);
+  VYR_RemovePath(path.c_str());
 }
 
 TEST_F(VOC, PlaysBlocksAndLoops) {

@@ -69,6 +69,7 @@ TEST_F(Playing, FollowsItsOptionsToTheFrame) {
       {{{"fade_in_frames", 500}, {"fade_in_start_gain", 3}}, whole, 0},
       {{{"append_silence_frames", 300}, {"loops", 1}}, {{0, 1000}, {0, 1000}}, 300},
       {{{"append_silence_milliseconds", 1}}, whole, 48},
+      {{{"append_silence_frames", 300}, {"max_frame", 600}, {"loops", 1}}, {{0, 600}, {0, 600}}, 300},
       // Once, these went round for ever within one buffer.
       {{{"loops", -1}, {"max_frame", 0}}, {}, 0},
       {{{"loops", -1}, {"max_frame", 500}, {"loop_start_frame", 700}}, {{0, 500}}, 0},

@@ -310,6 +310,29 @@ TEST(Room, LetsEventWatchesCall) {
   VYR_QuitSubSystem(VYR_INIT_EVENTS);
 }
 
+// Who had locked the options of a start and then called the mixer once waited for it for ever, and it for him.
+TEST(Room, ReadsOptionsWithoutHoldingOthersBack) {
+  Patience patience;
+  ASSERT_TRUE(MIX_Init());
+  const VYR_AudioSpec spec = {VYR_AUDIO_F32, 1, kRate};
+  MIX_Mixer *mixer = MIX_CreateMixer(&spec);
+  MIX_Track *track = CreateTrack(mixer, Samples(100, .5f));
+  MIX_TagTrack(track, "tag");
+  const VYR_PropertiesID options = VYR_CreateProperties();
+  for (bool by_tag : {false, true}) {
+    VYR_LockProperties(options);
+    std::thread starting([&] { by_tag ? MIX_PlayTag(mixer, "tag", options) : MIX_PlayTrack(track, options); });
+    VYR_Delay(20);
+    EXPECT_FALSE(MIX_TrackPlaying(track));
+    VYR_UnlockProperties(options);
+    starting.join();
+    EXPECT_TRUE(MIX_TrackPlaying(track));
+    MIX_StopTrack(track, 0);
+  }
+  VYR_DestroyProperties(options);
+  MIX_Quit();
+}
+
 // What a callback uses may go once it is replaced, or its track or mixer silenced.
 TEST(Room, WaitsForCallbacksThatItEnds) {
   Patience patience;

@@ -235,6 +235,35 @@ TEST(Synth, ChoosesTheRecordingsOfASoundFont) {
   EXPECT_EQ(hear("", 9, 43), 0);
 }
 
+TEST(Synth, EndsNotesOfRecordingsWithoutALoop) {
+  const Bytes song = Midi({On(0, 0, 69) + Off(240, 0, 69) + On(480, 1, 1, 1)});
+  Font font(SoundFont({{0, 0, {}, {{{53, 0}}}}}, {Sine(880)}));
+  const Samples heard = Play(song);
+  EXPECT_GT(Loudest(heard, 0.1, 0.25), 0.02f);
+  EXPECT_EQ(Loudest(heard, 0.4, 0.75), 0);  // pianos once sounded on to the end of their recordings
+}
+
+TEST(Synth, KeepsTheSidesAndVelocitiesOfASoundFont) {
+  Font font(SoundFont({{0, 0, {}, {{{17, -500}, {44, 64 << 8}, {54, 1}, {53, 0}}}}}, {Sine(4)}));
+  const Bytes centre = Controller(0, 0, 10, 64);  // it once made stereo instruments mono
+  const Samples soft = Play(Midi({centre + On(0, 0, 69, 64) + Off(960, 0, 69)}));
+  EXPECT_GT(Loudest(soft, 0.1, 0.9), 0.01f);
+  EXPECT_EQ(Loudest(soft, 0.1, 0.9, 1), 0);
+  EXPECT_EQ(Loudest(Play(Midi({centre + On(0, 0, 69, 65) + Off(960, 0, 69)})), 0, 1), 0);
+}
+
+// Their place was once in front of the recording.
+TEST(Synth, ReleasesNotesOnTheirWayBack) {
+  PatchSample sample;
+  sample.modes |= 0x08;  // to and fro
+  sample.loop_to = 40;
+  sample.root = 30000;
+  Patches patches(Patch({sample}));
+  Bytes notes;
+  for (int i = 0; i < 200; ++i) notes += On(0, 0, 60 + i % 60) + Off(1 + i % 5, 0, 60 + i % 60);
+  EXPECT_GT(Loudest(Play(Midi({notes})), 0, 1), 0.01f);
+}
+
 // ---- Configuration ----
 
 TEST(Synth, UnderstandsItsConfiguration) {
@@ -249,6 +278,7 @@ TEST(Synth, UnderstandsItsConfiguration) {
       {"# words\n\r\n  \t#extension comm words\nmap x\n", true},
       {"bank 0\n0 synth amp=800 note=127 pan=-100 keep=env keep=loop strip=tail # words", true},
       {"#extension bank 0\n5 'synth' pan=100", true},
+      {"bank 0\n5 synth pan=+20", true},
       {"bank 0\n0 \"syn th\"", true},
       {"source synth.more\nbank 0\n0 synth", true},
       {"dir T: T:nowhere\ndefault synth", true},
@@ -281,6 +311,17 @@ TEST(Synth, UnderstandsItsConfiguration) {
   }
   Synth synth("TIMIDITY_CFG", "T:nowhere");
   EXPECT_FALSE(Synth::IsOffered());
+}
+
+TEST(Synth, PlaysTheDefaultForProgramsThatHaveNone) {
+  PatchSample low;
+  low.root = 880000;  // so it sounds an octave lower
+  Save("T:low.pat", Patch({low}));
+  Patches patches(Patch({{}}), "default low\nbank 0\n0 synth\n");
+  for (int program : {0, 1}) {
+    const Samples heard = Play(Midi({Program(0, 0, program) + On(0, 0, 69) + Off(960, 0, 69)}));
+    EXPECT_NEAR(Frequency(heard, 0.1, 0.9), program ? 220 : 440, 0.3);
+  }
 }
 
 TEST(Synth, PrefersPatchesWhereToldTo) {

@@ -131,7 +131,11 @@ TEST_F(WAV, KeepsTheSpeakers) {
       {6, 0x60F, 6, {0, 1, 2, 3, 4, 5}},
       {3, 0x103, 7, {0, 1, 4}},
       {8, 0x63F, 8, {0, 1, 2, 3, 4, 5, 6, 7}},
-      {8, 0xFF, 8, {0, 1, 2, 3, 4, 5}},  // two of these have no place
+      {8, 0xFF, 8, {0, 1, 2, 3, 4, 5, 6, 7}},  // of old programs. Those without a place were once silent,
+      {2, 0x4, 2, {0, 1}},                     // as were those that aren't told.
+      {2, 0x80000000, 2, {0, 1}},
+      {4, 0x3, 4, {0, 1, 2, 3}},
+      {4, 0x1003, 4, {0, 1, 2, 3}},
   };
   for (const auto &c : cases) {
     std::vector<int> expected(c.out);
@@ -160,6 +164,14 @@ TEST_F(WAV, MayComeFromAPipeOrOldPrograms) {
     EXPECT_EQ(Decode("RIFF" + LE(unknown, 4) + "WAVE" + format + "data" + LE(unknown, 4) + samples).samples,
               CountSamples(1, 10));
   EXPECT_EQ(Decode("WAVE" + LE(52, 4) + format + Data(samples)).samples, CountSamples(1, 10));
+  EXPECT_EQ(Decode(Wav(format + ChunkLE("junk", "") + Data(samples))).samples, CountSamples(1, 10));
+  // An interrupted recording: the header is still that of no samples.
+  for (int length : {0, 36}) {
+    const Bytes start = "RIFF" + LE(length, 4) + "WAVE" + format + "data" + LE(0, 4);
+    EXPECT_EQ(Decode(start + samples).samples, CountSamples(1, 10)) << length;
+    EXPECT_EQ(Decode(start).duration, 0) << length;
+  }
+  EXPECT_EQ(Decode(Wav(format + Data("") + ChunkLE("LIST", "INFO" + ChunkLE("INAM", "Song"))))["title"], "Song");
   // An odd chunk that isn't filled up, and what follows is lost.
   EXPECT_EQ(Decode(Wav(WavFormat(1, 1, 8, 1) + "data" + LE(3, 4) + "\x80\x80\x80" + ChunkLE("LIST", "INFO"))).duration,
             3);
@@ -180,7 +192,7 @@ TEST_F(WAV, RefusesWhatItCannotPlay) {
       Wav(WavFormat(2, 1, 4, 14, presets) + data),    // coefficients that aren't Microsoft's
       Wav(WavFormat(17, 1, 4, 10, LE(9, 2)) + data),  // a block that isn't whole words
       Wav(WavFormat(17, 1, 4, 8, LE(99, 2)) + data),  // more samples than a block can hold
-      Wav(WavFormat(1, 1, 16, 2) + ChunkLE("junk", "") + data),
+      Wav(WavFormat(1, 1, 16, 2) + Zeros(8) + data),
       "RIFF" + LE(1000, 4) + "WAVE" + WavFormat(1, 1, 16, 2) + data,
       "RIFF" + LE(36 + 60, 4) + "WAVE" + WavFormat(1, 1, 16, 2) + "data" + LE(1000, 4) + Count16(1, 30),
   };

@@ -34,6 +34,7 @@ struct FluidFunctions {
                                       FluidTell tell, FluidClose close);
   void (*fluid_synth_add_sfloader)(FluidSynth *synth, FluidLoader *loader);           // takes the loader
   int (*fluid_synth_sfload)(FluidSynth *synth, const char *name, int reset_presets);  // its number, or FLUID_FAILED
+  int (*fluid_synth_system_reset)(FluidSynth *synth);  // ends all notes; programs and controllers are as at first
   int (*fluid_synth_write_float)(FluidSynth *synth, int frames, void *left, int left_offset, int left_step, void *right,
                                  int right_offset, int right_step);
 

@@ -1,0 +1,90 @@
+// Programs end things in any order: what somebody still holds goes first, and then he uses it and is destroyed.
+#include "mix_sounds.h"
+
+namespace {
+
+struct Things {
+  MIX_Mixer *mixer = MixerTest::CreateMixer();
+  MIX_Track *track = MIX_CreateTrack(mixer);
+  MIX_Group *group = MIX_CreateGroup(mixer);
+  MIX_Audio *audio = LoadSound(Samples(1000, .5f));
+  MIX_AudioDecoder *decoder =
+      MIX_CreateAudioDecoderFromStream(VYR_IOFromConstMem(kSilentFile, sizeof kSilentFile), true, 0);
+  VYR_AudioStream *stream;
+
+  Things() {
+    const VYR_AudioSpec spec = {VYR_AUDIO_F32, 1, kRate};
+    stream = VYR_CreateAudioStream(&spec, &spec);
+    const Samples samples(1000, .5f);
+    VYR_PutAudioStreamData(stream, samples.data(), int(samples.size() * sizeof(float)));
+    EXPECT_TRUE(decoder) << VYR_GetError();
+  }
+  void PlayStream() {
+    EXPECT_TRUE(MIX_SetTrackAudioStream(track, stream) && MIX_PlayTrack(track, 0)) << VYR_GetError();
+    EXPECT_EQ(Generate(mixer, 10)[0], .5f);
+  }
+  void ExpectSilence() {
+    EXPECT_EQ(Generate(mixer, 10)[0], 0);
+    EXPECT_FALSE(MIX_TrackPlaying(track));
+    EXPECT_FALSE(MIX_GetTrackAudioStream(track));
+    EXPECT_TRUE(MIX_SetTrackAudio(track, audio) && MIX_PlayTrack(track, 0)) << VYR_GetError();
+    EXPECT_EQ(Generate(mixer, 10)[0], .5f);
+  }
+  void DestroyAll() {
+    MIX_DestroyTrack(track);
+    MIX_DestroyGroup(group);
+    MIX_DestroyMixer(mixer);
+    MIX_DestroyAudio(audio);
+    MIX_DestroyAudioDecoder(decoder);
+  }
+
+  static constexpr char kSilentFile[] = ".snd\0\0\0\x18\0\0\0\4\0\0\0\2\0\0\x1F\x40\0\0\0\1";
+};
+
+}  // namespace
+
+TEST(Ends, MayComeInAnyOrder) {
+  VYR_SetHintWithPriority("VYR_AUDIO_DRIVER", "dummy", VYR_HINT_OVERRIDE);
+  const struct {
+    const char *what;
+    void (*end)(Things *);
+  } cases[] = {
+      {"the mixer", [](Things *things) { MIX_DestroyMixer(things->mixer); }},
+      {"the mixer, which is locked",
+       [](Things *things) {
+         MIX_LockMixer(things->mixer);
+         MIX_LockMixer(things->mixer);
+         MIX_DestroyMixer(things->mixer);
+         MIX_UnlockMixer(things->mixer);
+       }},
+      {"all",
+       [](Things *) {
+         MIX_Quit();
+         EXPECT_EQ(MIX_GetNumAudioDecoders(), -1);
+         MIX_Init();
+       }},
+      {"all, twice", [](Things *things) { things->DestroyAll(); }},
+      {"the track's stream",
+       [](Things *things) {
+         things->PlayStream();
+         VYR_DestroyAudioStream(things->stream);
+         things->ExpectSilence();
+       }},
+      {"the track's stream, with the main library",
+       [](Things *things) {
+         things->PlayStream();
+         VYR_Quit();
+         things->ExpectSilence();
+       }},
+  };
+  for (const auto &c : cases) {
+    SCOPED_TRACE(c.what);
+    ASSERT_TRUE(VYR_Init(VYR_INIT_AUDIO) && MIX_Init());
+    Things things;
+    c.end(&things);
+    things.DestroyAll();
+    MIX_Quit();
+    EXPECT_EQ(MIX_GetNumAudioDecoders(), -1);
+    VYR_Quit();
+  }
+}
