@@ -103,7 +103,8 @@ typedef enum VYR_GamepadButtonLabel {
    GUID,name,a:b0,leftx:a0,dpup:h0.1,platform:MorphOS,
    An element, a colon, and the joystick's button (b1), axis (a2, a2~ the other way round, +a2 half of it) or hat
    (h0.4). "default" in place of the GUID serves all devices without a mapping, the name "*" stands for the device's
-   own. */
+   own. With hint:VYR_GAMECONTROLLER_USE_BUTTON_LABELS:=1, or hint:VYR_GAMECONTROLLER_USE_GAMECUBE_LABELS:=1, the
+   letters a, b, x and y aren't places, but what is printed on the buttons. */
 
 /* 1 for a new mapping, 0 for a changed one or one whose hint isn't set, -1 with an error. */
 int VYR_AddGamepadMapping(const char *mapping);

@@ -19,8 +19,7 @@
    VYR_AUTO_UPDATE_JOYSTICKS, VYR_AUTO_UPDATE_SENSORS   ask the devices whenever events are fetched: on
    VYR_EVENT_LOGGING                    "1": log all events but motion, "2": that too, "3": also VYR_EVENT_POLL_SENTINEL
    VYR_EVENT_QUEUE_STATISTICS           log at the end how many events waited at most: off
-   VYR_POLL_SENTINEL                    mark the end of what one look for events brought: on. Video switches it off when
-                                        it starts: set it afterwards
+   VYR_POLL_SENTINEL                    mark the end of what one look for events brought: on
    VYR_QUIT_ON_LAST_WINDOW_CLOSE        closing the last window also sends VYR_EVENT_QUIT: on
 
    Keyboard
@@ -56,8 +55,6 @@
    VYR_GAMECONTROLLER_IGNORE_DEVICES    list of what is no gamepad
    VYR_GAMECONTROLLER_IGNORE_DEVICES_EXCEPT   list of all that may be gamepads
    VYR_GAMECONTROLLER_SENSOR_FUSION     the machine's sensors move with a gamepad: "1", "0", or a list of those
-   VYR_GAMECONTROLLER_USE_BUTTON_LABELS, VYR_GAMECONTROLLER_USE_GAMECUBE_LABELS   for mappings that ask for them:
-                                        buttons go by what is printed on them
    VYR_HAPTIC_GAIN_MAX                  the most that VYR_SetHapticGain sets, in percent; only in the environment
    VYR_JOYSTICK_ALLOW_BACKGROUND_EVENTS devices are also heard while no window of the program is active: off
    VYR_JOYSTICK_ARCADESTICK_DEVICES, VYR_JOYSTICK_FLIGHTSTICK_DEVICES, VYR_JOYSTICK_GAMECUBE_DEVICES,

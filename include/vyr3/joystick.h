@@ -156,8 +156,9 @@ typedef bool (*VYR_VirtualJoystickSetLED)(void *userdata, uint8_t red, uint8_t g
 typedef bool (*VYR_VirtualJoystickSendEffect)(void *userdata, const void *data, int size);
 typedef bool (*VYR_VirtualJoystickSetSensorsEnabled)(void *userdata, bool enabled);
 
-/* Begin with VYR_INIT_INTERFACE. Up to 255 of each kind. Gamepads whose buttons or axes differ need different ids or,
-   without ids, names that differ in their first 9 letters: otherwise they share one mapping. */
+/* Begin with VYR_INIT_INTERFACE. Up to 255 of each kind. Gamepads that are attached together, and whose buttons or axes
+   differ, need different ids or, without ids, names that differ in their first 9 letters: otherwise they share one
+   mapping. */
 typedef struct VYR_VirtualJoystickDesc {
   uint32_t version;
   uint16_t type; /* VYR_JoystickType */

@@ -42,7 +42,7 @@ using Pads = std::vector<std::shared_ptr<Pad>>;
 
 // The machine's, from the kernel's event devices, in the order in which they came.
 Pads FindKernelPads();
-// Calls back whenever they may have changed, on a thread of its own.
-void WatchKernelPads(void (*changed)());
+// Calls back whenever they may have changed, on a thread of its own. False when it can't: ask from time to time.
+bool WatchKernelPads(void (*changed)());
 
 }  // namespace morphos

@@ -4,16 +4,18 @@
 #include <proto/sensors.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cstring>
 #include <filesystem>
-#include <fstream>
 #include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
 
-#include "platform/exec/inside.h"
+#include "kernel.h"
 #include "pads.h"
+#include "platform/exec/inside.h"
+#include "supply.h"
 
 inline namespace morphos {
 
@@ -34,25 +36,13 @@ namespace {
 std::mutex lock;
 auto &answer = *new std::optional<std::vector<Sensor>>;  // a test's batteries; guarded by lock
 
-struct Supply {
-  std::filesystem::path folder;
-  std::string Text(const char *name) const {
-    std::ifstream file(folder / name);
-    std::string text;
-    std::getline(file, text);
-    return text;
-  }
-  int64_t Number(const char *name, int64_t missing = -1) const {
-    std::string text = Text(name);
-    return text.empty() ? missing : strtoll(text.c_str(), nullptr, 10);
-  }
-};
-
 // Charge and capacity in milliwatt-hours, so that batteries add up; in percent where the kernel knows no more.
 Sensor ReadBattery(const Supply &supply) {
   Sensor battery{};
   battery.present = supply.Number("present", 1);
-  battery.charging = supply.Text("status") == "Charging";
+  // A plugged-in machine may rest at a limit of its user's.
+  const std::string status = supply.Text("status");
+  battery.charging = status == "Charging" || status == "Not charging";
   battery.seconds_left = -1;
   int64_t now = supply.Number("energy_now"), full = supply.Number("energy_full"), rate = supply.Number("power_now");
   if (now < 0 || full <= 0) {
@@ -62,17 +52,18 @@ Sensor ReadBattery(const Supply &supply) {
   }
   if (full > 0 && now >= 0) {
     battery.charge = now / 1000, battery.capacity = full / 1000;
-    if (supply.Text("status") == "Discharging" && rate > 0) battery.seconds_left = now * 3600 / rate;
+    if (status == "Discharging" && rate > 0) battery.seconds_left = now * 3600 / rate;
   } else {
     battery.charge = std::max<int64_t>(supply.Number("capacity"), 0), battery.capacity = 100;
   }
+  if (status == "Full") battery.charge = battery.capacity;  // the last percents may be missing
   return battery;
 }
 
 std::vector<Sensor> ReadBatteries() {
   std::vector<Sensor> batteries;
   std::error_code error;
-  for (auto &entry : std::filesystem::directory_iterator("/sys/class/power_supply", error)) {
+  for (auto &entry : std::filesystem::directory_iterator(std::string(kernel.root) + "/sys/class/power_supply", error)) {
     Supply supply{entry.path()};
     // The batteries of mice and the like have the scope "Device".
     if (supply.Text("type") == "Battery" && supply.Text("scope") != "Device") batteries.push_back(ReadBattery(supply));
@@ -170,6 +161,7 @@ static bool ReadPadAttr(const Pad &pad, uint32_t tag, void *value) {
 }
 
 static bool ReadPartAttr(const PadPart &part, uint32_t tag, void *value) {
+  if (part.type == SensorType_Battery && part.values[0] < 0 && tag == SENSORS_HIDInput_Value) return false;  // unknown
   auto number = [value](int32_t known) { return *static_cast<int32_t *>(value) = known, true; };
   auto reading = [&](int index) { return *static_cast<double *>(value) = part.values[index], true; };
   switch (tag) {
@@ -200,8 +192,10 @@ int32_t GetSensorAttr(Sensor *sensor, const TagItem *wanted) {
   std::unique_lock<std::mutex> guard;
   if (Pad *pad = sensor->pad.get()) {
     guard = std::unique_lock(pad->lock);
-    pad->Refresh();
     if (!pad->plugged) return 0;
+    pad->Refresh();
+    // Its file may stay, so that nobody else hears of its end.
+    if (!pad->plugged) return guard.unlock(), TellOfChange(), 0;
   }
   for (; wanted && wanted->tag; ++wanted) {
     void *value = reinterpret_cast<void *>(wanted->data);
@@ -226,7 +220,7 @@ void ReleaseSensorsList(SensorList *list, const TagItem *) { delete list; }
 SensorNotify *StartSensorNotify(Sensor *, const TagItem *tags) {
   auto *port = reinterpret_cast<MsgPort *>(ValueOf(tags, SENSORS_Notification_Port));
   if (!port || Fails("StartSensorNotify")) return nullptr;
-  WatchKernelPads(TellOfChange);
+  if (!WatchKernelPads(TellOfChange)) return nullptr;
   std::lock_guard guard(lock);
   // The message of an ended one may still lie in its port.
   for (SensorNotify *notify : notifications) {
@@ -247,11 +241,16 @@ void EndSensorNotify(SensorNotify *notify, const TagItem *) {
 namespace {
 class TestPad : public Pad {
  public:
+  using Clock = std::chrono::steady_clock;
+  struct Motor {
+    double strength = 0;
+    Clock::time_point end;
+  };
   bool Rumble(const PadPart &motor, double strength, int milliseconds) override {
-    strengths[motor.motor & 1][motor.limb & 1] = milliseconds ? strength : 0;
+    motors[motor.motor & 1][motor.limb & 1] = {strength, Clock::now() + std::chrono::milliseconds(milliseconds)};
     return true;
   }
-  double strengths[2][2] = {};
+  Motor motors[2][2];
 };
 }  // namespace
 
@@ -303,7 +302,8 @@ void UsePad(int pad, int part, double x, double y) {
 double PadRumble(int pad, int motor, int limb) {
   auto device = PadAt(pad);
   std::lock_guard guard(device->lock);
-  return static_cast<TestPad &>(*device).strengths[motor][limb];
+  const TestPad::Motor &asked = static_cast<TestPad &>(*device).motors[motor][limb];
+  return TestPad::Clock::now() < asked.end ? asked.strength : 0;
 }
 
 void ForgetPads() {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <vyr3/vyr3.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstring>
 #include <functional>
@@ -72,6 +73,41 @@ Strings TakeEvents() {
     }
   }
   return events;
+}
+
+// Of a virtual joystick.
+struct Player {
+  VYR_Joystick *joystick = nullptr;
+  int rumble = 0, cleanups = 0;
+  std::function<void()> update, asked;  // the second for all that is wanted of the device
+};
+
+bool Ask(void *data) {
+  auto *player = static_cast<Player *>(data);
+  if (player->asked) player->asked();
+  return true;
+}
+
+VYR_VirtualJoystickDesc Describe(Player *player) {
+  VYR_VirtualJoystickDesc desc;
+  VYR_INIT_INTERFACE(&desc);
+  desc.type = VYR_JOYSTICK_TYPE_GAMEPAD;
+  desc.naxes = 6;
+  desc.nbuttons = 6;
+  desc.userdata = player;
+  desc.Update = [](void *data) {
+    auto *player = static_cast<Player *>(data);
+    if (player->update) player->update();
+  };
+  desc.Rumble = desc.RumbleTriggers = [](void *data, uint16_t low, uint16_t) {
+    static_cast<Player *>(data)->rumble = low;
+    return Ask(data);
+  };
+  desc.SetLED = [](void *data, uint8_t, uint8_t, uint8_t) { return Ask(data); };
+  desc.SendEffect = [](void *data, const void *, int) { return Ask(data); };
+  desc.SetSensorsEnabled = [](void *data, bool) { return Ask(data); };
+  desc.Cleanup = [](void *data) { ++static_cast<Player *>(data)->cleanups; };
+  return desc;
 }
 
 class Joystick : public testing::Test {
@@ -144,6 +180,19 @@ TEST_F(Joystick, APadIsPluggedUsedAndPulledOut) {
   VYR_CloseGamepad(gamepad);
 }
 
+// Motors stop by themselves after a while, should the program hang.
+TEST_F(Joystick, RumbleGoesOn) {
+  Start();
+  int pad = PlugPad(kPad);
+  VYR_PumpEvents();
+  VYR_Gamepad *gamepad = VYR_OpenGamepad(Only());
+  EXPECT_TRUE(VYR_RumbleGamepad(gamepad, 0, 0xFFFF, 60000));
+  for (uint64_t end = VYR_GetTicks() + 2600; VYR_GetTicks() < end; VYR_PumpEvents()) VYR_Delay(10);
+  EXPECT_EQ(PadRumble(pad, 0, 1), 1);
+  VYR_CloseGamepad(gamepad);
+  EXPECT_EQ(PadRumble(pad, 0, 1), 0);
+}
+
 // What it told first on its way was once taken for where it rests.
 TEST_F(Joystick, ATriggerMayStopHalfWay) {
   Start();
@@ -166,6 +215,26 @@ TEST_F(Joystick, WithoutNotificationTheListIsRead) {
   Start();
   PlugPad(kPad);
   EXPECT_EQ(TakeEvents(), (Strings{"joystick added", "added"}));
+}
+
+// It once took three seconds. The shortest of some times counts, as machines may be busy.
+TEST_F(Joystick, WhoWaitsHearsOfNewPads) {
+  for (uint32_t more : {0u, uint32_t(VYR_INIT_VIDEO)}) {
+    ASSERT_TRUE(VYR_Init(VYR_INIT_JOYSTICK | more)) << VYR_GetError();
+    uint64_t shortest = ~0ull;
+    for (int i = 0; i < 3 && shortest > 1000; ++i) {
+      TakeEvents();
+      std::thread user([] { VYR_Delay(50), PlugPad(kPad); });
+      const uint64_t start = VYR_GetTicks();
+      VYR_Event event = {};
+      while (event.type != VYR_EVENT_JOYSTICK_ADDED && VYR_WaitEventTimeout(&event, 10000)) continue;
+      shortest = std::min(shortest, VYR_GetTicks() - start);
+      user.join();
+    }
+    EXPECT_LE(shortest, 1000u);
+    VYR_Quit();
+    ForgetPads();
+  }
 }
 
 // Four at most; and a device keeps its id while others come and go.
@@ -233,6 +302,7 @@ TEST_F(Joystick, MappingsBindEveryWay) {
       {"x:+a0,b:-a0", kStick, 1, -1, {"up 2", "down 1"}},
       {"+leftx:b0,-leftx:b1", 1, 1, 0, {"axis 0 -32768"}},
       {"lefttrigger:b0", 0, 1, 0, {"axis 4 32767"}},
+      {"leftx:b0", 0, 1, 0, {"axis 0 32767"}},
       {"righttrigger:a2", kTrigger, 1, 0, {"axis 5 32767"}},
       {" leftx : a1 , lefty:a0", kStick, 1, 0, {"axis 1 32767"}},
       {"y:h0.1,leftx:h0.2", kHat, 1, 0, {"axis 0 32767"}},
@@ -260,7 +330,11 @@ TEST_F(Joystick, MappingsBindEveryWay) {
     if (test.second != 0) UsePad(pad, test.part, test.second), events = TakeEvents();
     EXPECT_EQ(events, test.events);
     UsePad(pad, test.part, 0);
-    TakeEvents();
+    for (const std::string &event : TakeEvents()) {
+      int axis, value;
+      if (sscanf(event.c_str(), "axis %d %d", &axis, &value) == 2)
+        EXPECT_EQ(value, VYR_GetGamepadAxis(gamepad, VYR_GamepadAxis(axis))) << "let go";
+    }
   }
   VYR_CloseGamepad(gamepad);
 }
@@ -387,6 +461,34 @@ TEST_F(Joystick, KnownDevicesGetMappings) {
   EXPECT_FALSE(VYR_GetGamepadMappingForGUID(VYR_StringToGUID("030000006d0400004fc2000000006800")));
 }
 
+// Most applications add their mappings when the devices are already there.
+TEST_F(Joystick, ALateMappingMakesAPlayer) {
+  PlugPad(kPad);
+  PlugPad(kPad);
+  ASSERT_TRUE(VYR_Init(VYR_INIT_GAMEPAD));
+  EXPECT_EQ(VYR_GetJoystickPlayerIndexForID(All()[1]), -1);
+  EXPECT_EQ(VYR_AddGamepadMapping(kPadMapping), 1);
+  EXPECT_EQ(VYR_GetJoystickPlayerIndexForID(All()[0]), 0);
+  EXPECT_EQ(VYR_GetJoystickPlayerIndexForID(All()[1]), 1);
+}
+
+TEST_F(Joystick, TheListOfNoGamepadsLeavesJoysticks) {
+  VYR_SetHint("VYR_GAMECONTROLLER_IGNORE_DEVICES", "0x045e/0x028e,0x1234/0x5678");
+  PlugPad(kPad);
+  Start();
+  EXPECT_TRUE(Only());
+  EXPECT_FALSE(VYR_IsGamepad(Only()));
+  Player player;
+  VYR_VirtualJoystickDesc desc = Describe(&player);
+  for (uint16_t vendor : {0x1234, 0x1235}) {
+    desc.vendor_id = vendor;
+    desc.product_id = 0x5678;
+    VYR_JoystickID id = VYR_AttachVirtualJoystick(&desc);
+    EXPECT_EQ(VYR_IsGamepad(id), vendor != 0x1234);
+    VYR_DetachVirtualJoystick(id);
+  }
+}
+
 TEST_F(Joystick, PlayersHaveNumbers) {
   Start();
   PlugPad(kPad);
@@ -406,40 +508,6 @@ TEST_F(Joystick, PlayersHaveNumbers) {
 }
 
 // -- Virtual joysticks --
-
-struct Player {
-  VYR_Joystick *joystick = nullptr;
-  int rumble = 0, cleanups = 0;
-  std::function<void()> update, asked;  // the second for all that is wanted of the device
-};
-
-bool Ask(void *data) {
-  auto *player = static_cast<Player *>(data);
-  if (player->asked) player->asked();
-  return true;
-}
-
-VYR_VirtualJoystickDesc Describe(Player *player) {
-  VYR_VirtualJoystickDesc desc;
-  VYR_INIT_INTERFACE(&desc);
-  desc.type = VYR_JOYSTICK_TYPE_GAMEPAD;
-  desc.naxes = 6;
-  desc.nbuttons = 6;
-  desc.userdata = player;
-  desc.Update = [](void *data) {
-    auto *player = static_cast<Player *>(data);
-    if (player->update) player->update();
-  };
-  desc.Rumble = desc.RumbleTriggers = [](void *data, uint16_t low, uint16_t) {
-    static_cast<Player *>(data)->rumble = low;
-    return Ask(data);
-  };
-  desc.SetLED = [](void *data, uint8_t, uint8_t, uint8_t) { return Ask(data); };
-  desc.SendEffect = [](void *data, const void *, int) { return Ask(data); };
-  desc.SetSensorsEnabled = [](void *data, bool) { return Ask(data); };
-  desc.Cleanup = [](void *data) { ++static_cast<Player *>(data)->cleanups; };
-  return desc;
-}
 
 TEST_F(Joystick, AVirtualPadIsAGamepad) {
   Start();
@@ -623,6 +691,183 @@ TEST_F(Joystick, NobodyKnowsDevicesBeforeTheyCome) {
   id = VYR_AttachVirtualJoystick(&desc);
   EXPECT_TRUE(VYR_IsGamepad(id));
   VYR_DetachVirtualJoystick(id);
+}
+
+TEST_F(Joystick, AVirtualPadMayComeBackWithMoreButtons) {
+  Start();
+  Player player;
+  VYR_VirtualJoystickDesc desc = Describe(&player);
+  for (uint16_t buttons : {4, 8, 2}) {
+    desc.nbuttons = buttons;
+    VYR_JoystickID id = VYR_AttachVirtualJoystick(&desc);
+    VYR_Gamepad *gamepad = VYR_OpenGamepad(id);
+    ASSERT_TRUE(gamepad) << VYR_GetError();
+    for (int i = 0; i < 10; ++i) EXPECT_EQ(VYR_GamepadHasButton(gamepad, VYR_GamepadButton(i)), i < buttons) << i;
+    EXPECT_EQ(TakeEvents(), (Strings{"joystick added", "added"}));
+    VYR_CloseGamepad(gamepad);
+    VYR_DetachVirtualJoystick(id);
+    TakeEvents();
+  }
+}
+
+TEST_F(Joystick, ALightThatFailsFailsAgain) {
+  Start();
+  Player player;
+  VYR_VirtualJoystickDesc desc = Describe(&player);
+  desc.SetLED = nullptr;
+  VYR_JoystickID id = VYR_AttachVirtualJoystick(&desc);
+  VYR_Joystick *joystick = VYR_OpenJoystick(id);
+  for (int i = 0; i < 2; ++i) EXPECT_FALSE(VYR_SetJoystickLED(joystick, 1, 2, 3));
+  VYR_CloseJoystick(joystick);
+  VYR_DetachVirtualJoystick(id);
+}
+
+// What was held while the user came back was once told only when it moved.
+TEST_F(Joystick, WhatIsHeldCountsWhenAWindowBecomesActive) {
+  int pad = PlugPad(kPad);
+  Start();
+  ASSERT_TRUE(VYR_Init(VYR_INIT_VIDEO)) << VYR_GetError();
+  Player player;
+  VYR_VirtualJoystickDesc desc = Describe(&player);
+  VYR_Gamepad *pads[2] = {VYR_OpenGamepad(Only())};
+  pads[1] = VYR_OpenGamepad(VYR_AttachVirtualJoystick(&desc));
+  ASSERT_TRUE(pads[0] && pads[1]) << VYR_GetError();
+  VYR_Window *window = VYR_CreateWindow("", 64, 48, VYR_WINDOW_HIDDEN);
+  UsePad(pad, 0, 1);
+  UsePad(pad, kHat, 0, -1);
+  UsePad(pad, kStick, 1, 0);
+  VYR_Joystick *joystick = VYR_GetGamepadJoystick(pads[1]);
+  VYR_SetJoystickVirtualButton(joystick, 0, true);
+  VYR_SetJoystickVirtualAxis(joystick, 0, 32767);
+  for (bool active : {false, true}) {
+    if (active) VYR_ShowWindow(window);
+    for (int i = 0; i < 200 && (i < 5 || bool(VYR_GetKeyboardFocus()) != active); ++i) VYR_PumpEvents();
+    for (VYR_Gamepad *gamepad : pads) {
+      EXPECT_EQ(VYR_GetGamepadButton(gamepad, VYR_GAMEPAD_BUTTON_SOUTH), active);
+      EXPECT_EQ(VYR_GetGamepadAxis(gamepad, VYR_GAMEPAD_AXIS_LEFTX), active ? 32767 : 0);
+    }
+    EXPECT_EQ(VYR_GetGamepadButton(pads[0], VYR_GAMEPAD_BUTTON_DPAD_UP), active);
+  }
+  VYR_CloseGamepad(pads[1]);
+  pads[1] = VYR_OpenGamepad(All()[0]);
+  EXPECT_TRUE(VYR_GetGamepadButton(pads[1], VYR_GAMEPAD_BUTTON_SOUTH)) << "since it was closed";
+  VYR_Quit();  // before the player goes
+}
+
+// Whether events are held back was once read from the video driver's windows, which came and went meanwhile.
+TEST_F(Joystick, UpdatesRunBesideWindows) {
+  Start();
+  Player player;
+  VYR_VirtualJoystickDesc desc = Describe(&player);
+  VYR_Joystick *joystick = VYR_OpenJoystick(VYR_AttachVirtualJoystick(&desc));
+  player.update = [&, down = false]() mutable { VYR_SetJoystickVirtualButton(joystick, 0, down = !down); };
+  std::atomic<bool> done = false;
+  std::thread updater([&] {
+    while (!done) VYR_UpdateJoysticks();
+  });
+  for (int i = 0; i < 50; ++i) {
+    ASSERT_TRUE(VYR_InitSubSystem(VYR_INIT_VIDEO)) << VYR_GetError();
+    VYR_DestroyWindow(VYR_CreateWindow("", 64, 48, 0));
+    VYR_QuitSubSystem(VYR_INIT_VIDEO);
+  }
+  done = true;
+  updater.join();
+  VYR_Quit();
+}
+
+// It once went on for ever: each look for events brought more of them.
+TEST_F(Joystick, PollingComesToAnEnd) {
+  Start();
+  ASSERT_TRUE(VYR_Init(VYR_INIT_VIDEO)) << VYR_GetError();
+  Player player;
+  VYR_VirtualJoystickDesc desc = Describe(&player);
+  VYR_Joystick *joystick = VYR_OpenJoystick(VYR_AttachVirtualJoystick(&desc));
+  int16_t value = 0;
+  player.update = [&] { VYR_SetJoystickVirtualAxis(joystick, 0, value = int16_t(value ^ 0x4000)); };
+  int events = 0;
+  for (VYR_Event event; events < 10000 && VYR_PollEvent(&event);) ++events;
+  EXPECT_LT(events, 10000);
+  VYR_Quit();
+}
+
+// -- Ends --
+
+// What is closed after its end was once read, and freed again.
+TEST_F(Joystick, EverythingMayEndInAnyOrder) {
+  constexpr uint32_t kPads = VYR_INIT_GAMEPAD, kSticks = VYR_INIT_JOYSTICK;
+  using Step = void (*)();
+  static VYR_Gamepad *gamepad;
+  static VYR_Joystick *joystick;
+  static VYR_JoystickID id;
+  constexpr Step kEnds[] = {[] { VYR_QuitSubSystem(kPads); }, [] { VYR_QuitSubSystem(kPads | kSticks); }, VYR_Quit,
+                            [] { VYR_DetachVirtualJoystick(id); }};
+  for (uint32_t started : {0u, kSticks, kPads, kPads | kSticks}) {
+    for (const Step &end : kEnds) {
+      SCOPED_TRACE(testing::Message() << "started " << started << ", end " << &end - kEnds);
+      VYR_SetHint("VYR_INVALID_PARAM_CHECKS", "1");
+      if (started) ASSERT_TRUE(VYR_Init(started)) << VYR_GetError();
+      Player player;
+      VYR_VirtualJoystickDesc desc = Describe(&player);
+      id = VYR_AttachVirtualJoystick(&desc);
+      gamepad = VYR_OpenGamepad(id);
+      joystick = VYR_OpenJoystick(id);
+      ASSERT_TRUE(gamepad && joystick) << VYR_GetError();
+      end();
+      EXPECT_FALSE(VYR_GetGamepadFromID(id + 1));
+      VYR_CloseGamepad(gamepad);
+      VYR_CloseGamepad(gamepad);
+      VYR_CloseJoystick(joystick);
+      VYR_CloseJoystick(joystick);
+      VYR_Quit();
+      EXPECT_EQ(player.cleanups, 1);
+      ASSERT_TRUE(VYR_Init(VYR_INIT_JOYSTICK));
+      EXPECT_EQ(All().size(), 0u);
+      VYR_Quit();
+    }
+  }
+}
+
+// In its own update, in an event watcher, and when asked for something.
+TEST_F(Joystick, APadMayEndAllOfThem) {
+  for (int when = 0; when < 3; ++when) {
+    Start();
+    Player player;
+    VYR_VirtualJoystickDesc desc = Describe(&player);
+    VYR_Gamepad *gamepad = VYR_OpenGamepad(VYR_AttachVirtualJoystick(&desc));
+    ASSERT_TRUE(gamepad) << VYR_GetError();
+    VYR_SetJoystickVirtualButton(VYR_GetGamepadJoystick(gamepad), 1, true);
+    auto end = [] { VYR_QuitSubSystem(VYR_INIT_GAMEPAD); };
+    auto watch = [](void *, VYR_Event *event) {
+      if (event->type == VYR_EVENT_GAMEPAD_BUTTON_DOWN) VYR_QuitSubSystem(VYR_INIT_GAMEPAD);
+      return true;
+    };
+    if (when == 0) player.update = end;
+    if (when == 1) VYR_AddEventWatch(watch, nullptr);
+    if (when == 2) player.asked = end, VYR_RumbleGamepad(gamepad, 1, 1, 100);
+    VYR_UpdateJoysticks();
+    EXPECT_FALSE(VYR_WasInit(VYR_INIT_JOYSTICK));
+    VYR_CloseGamepad(gamepad);
+    VYR_RemoveEventWatch(watch, nullptr);
+    VYR_Quit();
+    EXPECT_EQ(player.cleanups, 1);
+  }
+}
+
+// Looking for the sensors of this pad once started a subsystem while the joysticks were locked.
+TEST_F(Joystick, OpeningPadsBesideStartsHangsNobody) {
+  PlugPad(kPad);
+  Start();
+  VYR_JoystickID id = Only();
+  std::atomic<bool> done = false;
+  std::thread opener([&] {
+    for (int i = 0; i < 3000; ++i) VYR_CloseGamepad(VYR_OpenGamepad(id));
+    done = true;
+  });
+  while (!done) {
+    EXPECT_TRUE(VYR_InitSubSystem(VYR_INIT_SENSOR | VYR_INIT_GAMEPAD));
+    VYR_QuitSubSystem(VYR_INIT_SENSOR | VYR_INIT_GAMEPAD);
+  }
+  opener.join();
 }
 
 TEST_F(Joystick, RefusesMoreThanEventsCanNumber) {

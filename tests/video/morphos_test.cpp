@@ -861,11 +861,13 @@ TEST_F(MorphOS, TakesWhatTheDesktopSends) {
   EXPECT_EQ(dropped, (std::vector<std::string>{"/etc/hostname", "/tmp", "complete"}));
   EXPECT_EQ(place, Place({12 - win->BorderLeft, 34 - win->BorderTop})) << "like the mouse's";
 
+  Take();  // the end of what the last wait brought
   SendBrokerCommand(nullptr, CXCMD_KILL);
   EXPECT_EQ(TakeStates(), States{VYR_EVENT_QUIT});
   for (int i = 0; i < 3; ++i) {  // CTRL-C, again and again
     Signal(FindTask(nullptr), 0x1000);
     EXPECT_EQ(TakeStates(), States{VYR_EVENT_QUIT});
+    Take();  // it isn't held any more
   }
   ChooseMenuItem(SystemWindowOf(window), "Quit");
   bool asked = false;

@@ -171,6 +171,7 @@ static void Call(void (*function)()) {
 void VYR_StopWork() {
   state->quitting = true;
   VYR_QuitSubSystem(~0u);
+  Call(kSubsystems.clean_up_joysticks);
   Call(kSubsystems.clean_up_trays);
   VYR_QuitTimers();
   Call(kSubsystems.quit_async_io);

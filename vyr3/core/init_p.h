@@ -22,7 +22,8 @@ bool NoCameraSupport();  // false with an error
 struct SubsystemTable {
   Subsystem events = {}, video = {}, audio = {}, joystick = {}, gamepad = {}, haptic = {}, sensor = {};
   Subsystem camera = {NoCameraSupport};
-  void (*clean_up_trays)() = nullptr;  // may be null, like all that follow
+  void (*clean_up_joysticks)() = nullptr;  // those used without a start; may be null, like all that follow
+  void (*clean_up_trays)() = nullptr;
   void (*destroy_all_renderers)() = nullptr;
   void (*quit_async_io)() = nullptr;
   void (*quit_pixel_formats)() = nullptr;

@@ -7,6 +7,7 @@
 #include <vyr3/utf8.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <utility>
 
@@ -26,7 +27,7 @@ static constexpr uint8_t kRemembered = kHardware | kAutoRelease;
 static constexpr uint64_t kRecently = 250;  // milliseconds
 
 struct KeyboardState {
-  VYR_Window *focus = nullptr;
+  std::atomic<VYR_Window *> focus = nullptr;  // joysticks ask on any thread whether there is one
   uint16_t modstate = 0;
   uint8_t sources[VYR_SCANCODE_COUNT] = {};
   bool pressed[VYR_SCANCODE_COUNT] = {};
@@ -216,7 +217,7 @@ static void LeaveOnAltTab() {
 // A key may go up in another window than it went down in: both hear of it.
 static bool SendKeyEvent(VYR_KeyboardEvent key) {
   VYR_Event event = {};
-  key.windowid = keyboard->focus ? keyboard->focus->id : 0;
+  key.windowid = keyboard->focus ? VYR_GetKeyboardFocus()->id : 0;
   if (key.scancode < VYR_SCANCODE_COUNT && !key.repeat) {
     const VYR_WindowID former = std::exchange(keyboard->pressed_in[key.scancode], key.down ? key.windowid : 0);
     if (!key.down && former != key.windowid && FindWindow(former)) {

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <atomic>
 
+#include "event_sources_p.h"
 #include "events_p.h"
 #include "frame/opener.h"
 #include "system/lock_p.h"
@@ -123,7 +124,7 @@ static void SleepHere(int64_t timeout) {
   Sleeper sleeper = {nullptr, port.task, 1u << port.signal, false, nullptr};
   {
     Announcement announcement(&sleeper);
-    uint32_t signals = sleeper.signal | (WatchesBreakSignal() ? kBreakSignal : 0);
+    uint32_t signals = sleeper.signal | JoystickSignals() | (WatchesBreakSignal() ? kBreakSignal : 0);
     uint32_t got = AnyNews() ? 0 : WaitAtMost(signals, timeout, &port);
     if (got & kBreakSignal) SetSignal(kBreakSignal, kBreakSignal);  // the pump looks for it
   }

@@ -163,11 +163,7 @@ static bool IsNamedLikeOtherDevices(const char *name) {
   return false;
 }
 
-bool VYR_ShouldIgnoreGamepad(uint16_t vendor, uint16_t product, const char *name) {
-  if (name && IsNamedLikeOtherDevices(name)) return true;
-  if (vendor == 0x28de && product == 0x11ff &&
-      !VYR_GetStringBoolean(VYR_GetProcessEnvironmentVariable("VYR_GAMECONTROLLER_ALLOW_STEAM_VIRTUAL_GAMEPAD"), false))
-    return true;
+bool VYR_ShouldIgnoreGamepad(uint16_t vendor, uint16_t product) {
   if (!Devices().only_gamepads.Empty()) return !Devices().only_gamepads.Has(vendor, product);
   return Devices().no_gamepads.Has(vendor, product);
 }
@@ -175,5 +171,9 @@ bool VYR_ShouldIgnoreGamepad(uint16_t vendor, uint16_t product, const char *name
 bool VYR_ShouldIgnoreJoystick(uint16_t vendor, uint16_t product, const char *name) {
   if (Devices().no_joysticks.Has(vendor, product)) return true;
   if (Devices().gaming_mice.Has(vendor, product) && !VYR_GetHintBoolean("VYR_JOYSTICK_ROG_CHAKRAM", false)) return true;
-  return VYR_ShouldIgnoreGamepad(vendor, product, name);
+  if (name && IsNamedLikeOtherDevices(name)) return true;
+  // It stands for a pad that is there as well.
+  constexpr char kAllowed[] = "VYR_GAMECONTROLLER_ALLOW_STEAM_VIRTUAL_GAMEPAD";
+  return vendor == 0x28de && product == 0x11ff &&
+         !VYR_GetStringBoolean(VYR_GetProcessEnvironmentVariable(kAllowed), false);
 }

@@ -84,7 +84,7 @@ VYR_JoystickType VYR_GetJoystickTypeFromGUID(const VYR_GUID &guid);
 VYR_GamepadType VYR_GetGamepadTypeFromVIDPID(uint16_t vendor, uint16_t product, const char *name, bool for_ui);
 VYR_GamepadType VYR_GetGamepadTypeFromGUID(const VYR_GUID &guid, const char *name);
 bool VYR_ShouldIgnoreJoystick(uint16_t vendor, uint16_t product, const char *name);
-bool VYR_ShouldIgnoreGamepad(uint16_t vendor, uint16_t product, const char *name);
+bool VYR_ShouldIgnoreGamepad(uint16_t vendor, uint16_t product);  // it is only a joystick
 // "Vendor Product", tidied up; the caller frees it. Null without memory.
 char *VYR_CreateDeviceName(uint16_t vendor, uint16_t product, const char *vendor_name, const char *product_name,
                            const char *default_name);

@@ -121,7 +121,7 @@ static void FreeGamepad(VYR_Gamepad *gamepad) {
   VYR_Gamepad **place = &state->gamepads;
   while (*place && *place != gamepad) place = &(*place)->next;
   if (*place) *place = gamepad->next;
-  if (gamepad->joystick) VYR_CloseJoystick(gamepad->joystick);
+  if (gamepad->joystick) --gamepad->joystick->holds, Release(gamepad->joystick);
   Release(gamepad->mapping);
   VYR_FreeMemory(gamepad->bindings.Take());
   VYR_FreeMemory(gamepad->last_match);
@@ -143,11 +143,13 @@ VYR_Gamepad *VYR_OpenGamepad(VYR_JoystickID id) {
   auto *gamepad = AllocateRecord<VYR_Gamepad>();
   if (!gamepad) return nullptr;
   gamepad->joystick = VYR_OpenJoystick(id);  // the application's callbacks may change the mappings
+  if (gamepad->joystick) ++gamepad->joystick->holds;
   if (!gamepad->joystick || !AllocateArray(&gamepad->last_match, gamepad->joystick->naxes) ||
       !AllocateArray(&gamepad->last_hats, gamepad->joystick->nhats) ||
       !VYR_SetObjectValid(gamepad, VYR_OBJECT_GAMEPAD, true) || !(entry = MappingOf(id)))
     return FreeGamepad(gamepad), nullptr;
   VYR_ParseGamepadMapping(gamepad, entry);
+  std::copy_n(gamepad->joystick->hats, gamepad->joystick->nhats, gamepad->last_hats);
   gamepad->ref_count = 1;
   gamepad->next = state->gamepads;
   return state->gamepads = gamepad;
@@ -155,7 +157,10 @@ VYR_Gamepad *VYR_OpenGamepad(VYR_JoystickID id) {
 
 void VYR_CloseGamepad(VYR_Gamepad *gamepad) {
   JoystickLock lock;
-  if (AcceptsObject(gamepad, VYR_OBJECT_GAMEPAD) && !--gamepad->ref_count) FreeGamepad(gamepad);
+  if (MayClose(gamepad, VYR_OBJECT_GAMEPAD)) Release(gamepad);
+}
+void Release(VYR_Gamepad *gamepad) {
+  if (!--gamepad->ref_count) FreeGamepad(gamepad);
 }
 
 // -- What its joystick tells and does --
@@ -340,7 +345,7 @@ bool VYR_SetGamepadSensorEnabled(VYR_Gamepad *gamepad, VYR_SensorType type, bool
   if (!sensor) return NotSupported();
   if (sensor->enabled == enabled) return true;
   VYR_Joystick *joystick = gamepad->joystick;
-  JoystickHold hold(joystick);
+  Hold hold(joystick);
   if (type == VYR_SENSOR_ACCELEROMETER && joystick->accel_sensor) {
     if (!EnableSystemSensor(joystick->accel_sensor, &joystick->accel, enabled)) return false;
   } else if (type == VYR_SENSOR_GYROSCOPE && joystick->gyro_sensor) {
@@ -361,7 +366,7 @@ bool VYR_SetGamepadSensorEnabled(VYR_Gamepad *gamepad, VYR_SensorType type, bool
 void VYR_SendGamepadSystemSensor(uint64_t timestamp, VYR_SensorID id, uint64_t sensor_timestamp, const float *data,
                                  int num_values) {
   if (num_values < 3) return;
-  ForEachOpen(state->gamepads, VYR_CloseGamepad, [&](VYR_Gamepad *gamepad) {
+  ForEachOpen(state->gamepads, [&](VYR_Gamepad *gamepad) {
     VYR_Joystick *joystick = gamepad->joystick;
     float turned[3] = {};
     for (int i = 0; i < 9; ++i) turned[i / 3] += joystick->sensor_transform[i / 3][i % 3] * data[i % 3];
@@ -384,9 +389,8 @@ void VYR_SendGamepadAdded(VYR_JoystickID id) {
 void VYR_SendGamepadRemoved(VYR_JoystickID id) {
   if (!state->initialized) return;
   if (VYR_Gamepad *gamepad = VYR_GetGamepadFromID(id)) {
-    ++gamepad->ref_count;  // event watchers may close it
+    Hold hold(gamepad);
     ReleaseAll(gamepad);
-    VYR_CloseGamepad(gamepad);
   }
   PushDeviceEvent(VYR_EVENT_GAMEPAD_REMOVED, id);
 }
@@ -403,12 +407,12 @@ bool VYR_InitGamepads() {
 
 void VYR_QuitGamepads() {
   JoystickLock lock;
-  ForEachOpen(state->gamepads, VYR_CloseGamepad,
-              [](VYR_Gamepad *gamepad) { VYR_SendGamepadRemoved(gamepad->joystick->instance_id); });
+  ForEachOpen(state->gamepads, [](VYR_Gamepad *gamepad) { VYR_SendGamepadRemoved(gamepad->joystick->instance_id); });
   state->initialized = false;
   VYR_RemoveEventWatch(VYR_GamepadEventWatcher, nullptr);
-  while (state->gamepads) FreeGamepad(state->gamepads);
+  CloseGamepads();
   state->names.Destroy();
 }
+void CloseGamepads() { CloseAll(state->gamepads, VYR_OBJECT_GAMEPAD); }
 
 void VYR_UpdateGamepads() { VYR_UpdateJoysticks(); }

@@ -87,10 +87,9 @@ void ReleaseAll(VYR_Gamepad *gamepad) {
 }
 
 // What an input that is fully on, or off, does to a binding's output.
-static void Switch(uint64_t timestamp, VYR_Gamepad *gamepad, const VYR_GamepadBinding &binding, bool on,
-                   int off_value) {
+static void Switch(uint64_t timestamp, VYR_Gamepad *gamepad, const VYR_GamepadBinding &binding, bool on) {
   if (binding.output_type == VYR_GAMEPAD_BINDTYPE_AXIS)
-    VYR_SendGamepadAxis(timestamp, gamepad, binding.output, on ? binding.output_max : off_value);
+    VYR_SendGamepadAxis(timestamp, gamepad, binding.output, on ? binding.output_max : 0);
   else
     VYR_SendGamepadButton(timestamp, gamepad, binding.output, on);
 }
@@ -110,7 +109,7 @@ static void HandleAxis(VYR_Gamepad *gamepad, uint64_t timestamp, int axis, int v
   const VYR_GamepadBinding last = gamepad->last_match[axis];
   const VYR_GamepadBinding match = gamepad->last_match[axis] = MatchOf(gamepad, axis, value);
   if (last.output_type && (last.output_type != match.output_type || last.output != match.output))
-    Switch(timestamp, gamepad, last, false, 0);
+    Switch(timestamp, gamepad, last, false);
   int output;
   if (match.output_type == VYR_GAMEPAD_BINDTYPE_BUTTON)
     VYR_SendGamepadButton(timestamp, gamepad, match.output, IsPressed(match, value));
@@ -126,7 +125,7 @@ static void HandleHat(VYR_Gamepad *gamepad, uint64_t timestamp, int hat, int val
   for (size_t i = 0; i < gamepad->bindings.Count(); ++i) {
     const VYR_GamepadBinding binding = gamepad->bindings[i];
     if (binding.input_type == VYR_GAMEPAD_BINDTYPE_HAT && binding.input == hat && binding.input_min & changed)
-      Switch(timestamp, gamepad, binding, binding.input_min & value, 0);
+      Switch(timestamp, gamepad, binding, binding.input_min & value);
   }
 }
 
@@ -134,7 +133,7 @@ static void HandleButton(VYR_Gamepad *gamepad, uint64_t timestamp, int button, b
   for (const VYR_GamepadBinding &each : gamepad->bindings) {
     if (each.input_type != VYR_GAMEPAD_BINDTYPE_BUTTON || each.input != button) continue;
     const VYR_GamepadBinding binding = each;
-    return Switch(timestamp, gamepad, binding, down, binding.output_min);
+    return Switch(timestamp, gamepad, binding, down);
   }
 }
 
@@ -145,7 +144,7 @@ bool VYR_GamepadEventWatcher(void *, VYR_Event *event) {
   JoystickLockAttempt lock;
   VYR_Gamepad *gamepad = lock ? VYR_GetGamepadFromID(event->device.which) : nullptr;
   if (!gamepad) return true;
-  ++gamepad->ref_count;  // watchers of the new events may close it
+  Hold hold(gamepad);
   switch (event->type) {
     case VYR_EVENT_JOYSTICK_AXIS_MOTION:
       HandleAxis(gamepad, event->axis.timestamp, event->axis.axis, event->axis.value);
@@ -167,7 +166,6 @@ bool VYR_GamepadEventWatcher(void *, VYR_Event *event) {
     default:
       break;
   }
-  VYR_CloseGamepad(gamepad);
   return true;
 }
 
@@ -265,7 +263,7 @@ void ChangeMapping(VYR_Gamepad *gamepad, VYR_GamepadMappingEntry *entry) {
   if (!VYR_WasInit(VYR_INIT_GAMEPAD)) return;
   const HeldElements now(gamepad);
   const uint64_t time = VYR_GetTicksNS();
-  ++gamepad->ref_count;  // event watchers may close it
+  Hold hold(gamepad);
   for (bool down : {false, true}) {
     for (int i = 0; i < VYR_GAMEPAD_BUTTON_COUNT; ++i) {
       if (before.buttons[i] != down && now.buttons[i] == down) VYR_SendGamepadButton(time, gamepad, i, down);
@@ -274,5 +272,4 @@ void ChangeMapping(VYR_Gamepad *gamepad, VYR_GamepadMappingEntry *entry) {
   for (int i = 0; i < VYR_GAMEPAD_AXIS_COUNT; ++i) {
     if (before.axes[i] != now.axes[i]) VYR_SendGamepadAxis(time, gamepad, i, now.axes[i]);
   }
-  VYR_CloseGamepad(gamepad);
 }

@@ -25,7 +25,7 @@ enum FaceStyle : uint8_t { kNoStyle, kABXY, kAXBY, kBAYX, kSony };
 
 struct VYR_Gamepad {
   VYR_Joystick *joystick;
-  int ref_count;
+  int ref_count, holds;
   VYR_GamepadType type;
   FaceStyle face_style;
   VYR_GamepadMappingEntry *mapping;
@@ -39,11 +39,10 @@ struct VYR_Gamepad {
 // The entry for a device, or null. With create one is made when only the driver knows the device.
 VYR_GamepadMappingEntry *VYR_GetMappingForJoystickID(VYR_JoystickID id, bool create);
 VYR_GamepadMappingEntry *VYR_FindGamepadMapping(const VYR_GUID &guid, bool exact);
-// Adds or changes an entry; null with an error.
-VYR_GamepadMappingEntry *VYR_CreateMappingFromString(VYR_GUID guid, const char *text, bool *existing,
-                                                     MappingPriority priority);
-// Known devices without an entry get one; null for others. By the GUID's letter.
-VYR_GamepadMappingEntry *GenerateMapping(const VYR_GUID &guid);
+enum class AddedMapping { kNone, kChanged, kNew };
+AddedMapping VYR_CreateMappingFromString(VYR_GUID guid, const char *text, MappingPriority priority);  // kNone: an error
+// Known devices without an entry get one; false for others. By the GUID's letter.
+bool GenerateMapping(const VYR_GUID &guid);
 
 // Whatever changes mappings lies between these two: then open gamepads follow, and events tell.
 void VYR_BeginMappingChange();

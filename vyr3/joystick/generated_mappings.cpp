@@ -262,12 +262,12 @@ static bool VYR_CreateMappingForDevice(Body &body, const VYR_GUID &guid) {
   return true;
 }
 
-VYR_GamepadMappingEntry *GenerateMapping(const VYR_GUID &guid) {
+bool GenerateMapping(const VYR_GUID &guid) {
   Body text;
   text.Add("none,*,");
   switch (SignatureOf(guid)) {
     case 'h':
-      if (!VYR_CreateMappingForDevice(text, guid)) return nullptr;
+      if (!VYR_CreateMappingForDevice(text, guid)) return false;
       break;
     case 'r':
       text.Add(
@@ -276,14 +276,14 @@ VYR_GamepadMappingEntry *GenerateMapping(const VYR_GUID &guid) {
           "lefttrigger:a4,righttrigger:a5,");
       break;
     case 'w':
-      if (guid.data[15] != 1) return nullptr;
+      if (guid.data[15] != 1) return false;
       text.Add(
           "a:b0,b:b1,x:b2,y:b3,back:b6,start:b7,leftstick:b8,rightstick:b9,leftshoulder:b4,rightshoulder:b5,"
           "dpup:b10,dpdown:b12,dpleft:b13,dpright:b11,leftx:a1,lefty:a0~,rightx:a3,righty:a2~,lefttrigger:a4,"
           "righttrigger:a5,");
       break;
     default:
-      return nullptr;
+      return false;
   }
-  return VYR_CreateMappingFromString(guid, text.text, nullptr, kGeneratedMapping);
+  return VYR_CreateMappingFromString(guid, text.text, kGeneratedMapping) != AddedMapping::kNone;
 }

@@ -125,7 +125,8 @@ VYR_Haptic *VYR_OpenHapticFromJoystick(VYR_Joystick *joystick) {
 }
 
 void VYR_CloseHaptic(VYR_Haptic *haptic) {
-  if (!Check(haptic) || --haptic->ref_count > 0) return;
+  if (!VYR_ObjectValid(haptic, VYR_OBJECT_HAPTIC)) return void(InvalidParameter("haptic"));
+  if (--haptic->ref_count > 0) return;
   for (int i = 0; i < haptic->neffects; ++i) VYR_DestroyHapticEffect(haptic, i);
   VYR_SYS_HapticClose(haptic);
   VYR_SetObjectValid(haptic, VYR_OBJECT_HAPTIC, false);

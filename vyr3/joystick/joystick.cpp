@@ -196,6 +196,10 @@ VYR_Joystick *VYR_GetJoystickFromPlayerIndex(int player_index) {
                                                                   : nullptr;
 }
 
+void GivePlayerNumber(VYR_JoystickID id) {
+  if (PlayerOf(id) < 0) VYR_SetJoystickIDForPlayerIndex(FirstFreePlayer(), id);
+}
+
 // -- Coming and going --
 
 bool VYR_IsJoystickBeingAdded() { return state->adding; }
@@ -216,8 +220,11 @@ void VYR_SendJoystickAdded(VYR_JoystickID id) {
     player = driver->get_device_steam_virtual_gamepad_slot(index);
     if (player < 0) player = driver->get_device_player_index(index);
   }
-  if (player < 0 && VYR_IsGamepad(id)) player = FirstFreePlayer();
-  if (player >= 0) VYR_SetJoystickIDForPlayerIndex(player, id);
+  DescribeGamepad(id);
+  if (player >= 0)
+    VYR_SetJoystickIDForPlayerIndex(player, id);
+  else if (VYR_IsGamepad(id))
+    GivePlayerNumber(id);
   VYR_GetJoystickNameForID(id);  // to keep it
   PushDeviceEvent(VYR_EVENT_JOYSTICK_ADDED, id);
   bool gamepad = VYR_IsGamepad(id);
@@ -227,7 +234,7 @@ void VYR_SendJoystickAdded(VYR_JoystickID id) {
 
 void VYR_SendJoystickRemoved(VYR_JoystickID id) {
   if (VYR_Joystick *joystick = VYR_GetJoystickFromID(id)) {
-    JoystickHold hold(joystick);
+    Hold hold(joystick);
     VYR_ResetJoystickState(joystick);
     joystick->attached = false;
   }
@@ -255,34 +262,33 @@ bool VYR_InitJoysticks() {
   return true;
 }
 
+// Takes no lock without need, as applications also quit where they mustn't wait for it.
+void CleanUpJoysticks() {
+  if (state->without_start) VYR_QuitJoysticks();
+}
+
 void VYR_QuitJoysticks() {
   JoystickLock lock;
   state->quitting = true;
   OwnedMemory<VYR_JoystickID> ids(VYR_GetJoysticks(nullptr));
   for (int i = 0; ids && ids[i]; ++i) VYR_SendJoystickRemoved(ids[i]);
-  while (state->joysticks) {
-    state->joysticks->ref_count = 1;
-    VYR_CloseJoystick(state->joysticks);
-  }
+  CloseGamepads();
+  ForEachOpen(state->joysticks, StopRumbling);
+  CloseAll(state->joysticks, VYR_OBJECT_JOYSTICK);
   for (auto driver = std::end(kDrivers); driver-- != std::begin(kDrivers);) (*driver)->quit();
   VYR_FreeMemory(state->players.Take());
-  VYR_QuitSubSystem(VYR_INIT_EVENTS);
+  if (state->initialized) VYR_QuitSubSystem(VYR_INIT_EVENTS);
   VYR_QuitSteamVirtualGamepadInfo();
   VYR_RemoveHintCallback(kBackgroundHint, NoteBackgroundEvents, &state->background_events);
   VYR_FreeGamepadMappings();
   StopDeviceLists();
   state->names.Destroy();
-  state->quitting = state->initialized = false;
-}
-
-template <class Work>
-static void ForEachJoystick(Work work) {
-  ForEachOpen(state->joysticks, VYR_CloseJoystick, work);
+  state->quitting = state->initialized = state->without_start = false;
 }
 
 // A launcher's slots have changed: their joysticks follow.
 static void FollowSlots() {
-  ForEachJoystick([](VYR_Joystick *joystick) {
+  ForEachOpen(state->joysticks, [](VYR_Joystick *joystick) {
     if (!VYR_IsGamepad(joystick->instance_id)) return;
     const VYR_SteamVirtualGamepadInfo *slot = VYR_GetJoystickVirtualGamepadInfoForID(joystick->instance_id);
     if ((slot ? slot->handle : 0) == joystick->steam_handle) return;
@@ -294,14 +300,15 @@ static void FollowSlots() {
 static void Update() {
   if (!state->initialized) return;
   if (VYR_UpdateSteamVirtualGamepadInfo()) FollowSlots();
-  ForEachJoystick([](VYR_Joystick *joystick) {
+  ForEachOpen(state->joysticks, [](VYR_Joystick *joystick) {
     if (!joystick->attached) return;
     joystick->driver->update(joystick);
     if (joystick->delayed_guide_button) VYR_HandleDelayedGuideButton(joystick);
     KeepRumbling(joystick);
   });
+  if (!state->initialized) return;  // a callback has ended them
   if (VYR_EventEnabled(VYR_EVENT_JOYSTICK_UPDATE_COMPLETE)) {
-    ForEachJoystick([](VYR_Joystick *joystick) {
+    ForEachOpen(state->joysticks, [](VYR_Joystick *joystick) {
       if (!joystick->update_complete) return;
       VYR_Event event = {};
       event.device = {VYR_EVENT_JOYSTICK_UPDATE_COMPLETE, 0, joystick->update_complete, joystick->instance_id};
@@ -327,4 +334,11 @@ void VYR_PumpJoysticks() {
 bool VYR_JoysticksOpened() {
   JoystickLockAttempt lock;
   return !lock || state->joysticks;
+}
+
+uint32_t VYR_GetJoystickSignals() {
+  JoystickLockAttempt lock;
+  uint32_t signals = 0;
+  for (auto driver : kDrivers) signals |= lock ? driver->get_detect_signals() : 0;
+  return signals;
 }

@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <utility>
 
 #include "devices_p.h"
 #include "joystick_state.h"
@@ -32,31 +31,35 @@ static bool GoesToRest(const JoystickAxis &axis, int16_t value) {
   return value == axis.zero || (value > axis.zero && value < axis.value) || (value < axis.zero && value > axis.value);
 }
 
-void VYR_SendJoystickAxis(uint64_t timestamp, VYR_Joystick *joystick, int number, int16_t value) {
-  if (number < 0 || number >= joystick->naxes) return;
+static void TellAxis(uint64_t timestamp, VYR_Joystick *joystick, int number, int16_t value) {
+  joystick->axes[number].value = value;
+  joystick->update_complete = timestamp;
+  VYR_Event event = {};
+  event.axis = {VYR_EVENT_JOYSTICK_AXIS_MOTION, 0, timestamp, joystick->instance_id, uint8_t(number), {}, value};
+  Push(event);
+}
+
+bool VYR_SendJoystickAxis(uint64_t timestamp, VYR_Joystick *joystick, int number, int16_t value) {
+  if (number < 0 || number >= joystick->naxes) return true;
   JoystickAxis &axis = joystick->axes[number];
-  const bool initial = std::exchange(axis.sending_initial_value, false);
   if (TakesAsFirst(axis, value)) {
     axis.initial_value = axis.value = axis.zero = value;
     axis.has_initial_value = true;
-  } else if (value == axis.value && !initial) {
-    return;
+  } else if (value == axis.value) {
+    return true;
   } else {
     axis.has_second_value = true;
   }
   if (!axis.sent_initial_value) {
     // A stick that lies still trembles a little.
     constexpr int kTrembles = 409;
-    if (std::abs(value - axis.value) <= kTrembles && SignatureOf(joystick->guid) != 'v') return;
-    axis.sent_initial_value = axis.sending_initial_value = true;
-    VYR_SendJoystickAxis(timestamp, joystick, number, axis.initial_value);
+    if (std::abs(value - axis.value) <= kTrembles && SignatureOf(joystick->guid) != 'v') return true;
+    axis.sent_initial_value = true;
+    if (!VYR_JoystickEventsBlocked()) TellAxis(timestamp, joystick, number, axis.initial_value);
   }
-  if (VYR_JoystickEventsBlocked() && (initial || !GoesToRest(axis, value))) return;
-  axis.value = value;
-  joystick->update_complete = timestamp;
-  VYR_Event event = {};
-  event.axis = {VYR_EVENT_JOYSTICK_AXIS_MOTION, 0, timestamp, joystick->instance_id, uint8_t(number), {}, value};
-  Push(event);
+  if (VYR_JoystickEventsBlocked() && !GoesToRest(axis, value)) return false;
+  TellAxis(timestamp, joystick, number, value);
+  return true;
 }
 
 void VYR_SendJoystickBall(uint64_t timestamp, VYR_Joystick *joystick, int number, int16_t xrel, int16_t yrel) {
@@ -69,33 +72,35 @@ void VYR_SendJoystickBall(uint64_t timestamp, VYR_Joystick *joystick, int number
   Push(event);
 }
 
-void VYR_SendJoystickHat(uint64_t timestamp, VYR_Joystick *joystick, int hat, uint8_t value) {
-  if (hat < 0 || hat >= joystick->nhats || joystick->hats[hat] == value) return;
-  if (value != VYR_HAT_CENTERED && VYR_JoystickEventsBlocked()) return;
+bool VYR_SendJoystickHat(uint64_t timestamp, VYR_Joystick *joystick, int hat, uint8_t value) {
+  if (hat < 0 || hat >= joystick->nhats || joystick->hats[hat] == value) return true;
+  if (value != VYR_HAT_CENTERED && VYR_JoystickEventsBlocked()) return false;
   joystick->hats[hat] = value;
   joystick->update_complete = timestamp;
   VYR_Event event = {};
   event.hat = {VYR_EVENT_JOYSTICK_HAT_MOTION, 0, timestamp, joystick->instance_id, uint8_t(hat), value};
   Push(event);
+  return true;
 }
 
-void VYR_SendJoystickButton(uint64_t timestamp, VYR_Joystick *joystick, int button, bool down) {
+bool VYR_SendJoystickButton(uint64_t timestamp, VYR_Joystick *joystick, int button, bool down) {
   if (joystick->swap_face_buttons && button >= 0 && button < 4) button ^= 1;
-  if (button < 0 || button >= joystick->nbuttons || joystick->buttons[button] == down) return;
-  if (down && VYR_JoystickEventsBlocked()) return;
+  if (button < 0 || button >= joystick->nbuttons || joystick->buttons[button] == down) return true;
+  if (down && VYR_JoystickEventsBlocked()) return false;
   joystick->buttons[button] = down;
   joystick->update_complete = timestamp;
   VYR_EventType type = down ? VYR_EVENT_JOYSTICK_BUTTON_DOWN : VYR_EVENT_JOYSTICK_BUTTON_UP;
   VYR_Event event = {};
   event.joystick_button = {type, 0, timestamp, joystick->instance_id, uint8_t(button), down};
   Push(event);
+  return true;
 }
 
-void VYR_SendJoystickTouchpad(uint64_t timestamp, VYR_Joystick *joystick, int touchpad, int number, bool down, float x,
+bool VYR_SendJoystickTouchpad(uint64_t timestamp, VYR_Joystick *joystick, int touchpad, int number, bool down, float x,
                               float y, float pressure) {
   if (touchpad < 0 || touchpad >= joystick->ntouchpads || number < 0 ||
       number >= joystick->touchpads[touchpad].nfingers)
-    return;
+    return true;
   TouchpadFinger &finger = joystick->touchpads[touchpad].fingers[number];
   if (!down && x == 0 && y == 0) x = finger.x, y = finger.y;
   auto part = [](float value) { return value > 0 ? std::min(value, 1.0f) : 0; };  // also of NaN
@@ -104,13 +109,14 @@ void VYR_SendJoystickTouchpad(uint64_t timestamp, VYR_Joystick *joystick, int to
                        : down              ? VYR_EVENT_GAMEPAD_TOUCHPAD_DOWN
                                            : VYR_EVENT_GAMEPAD_TOUCHPAD_UP;
   bool still = now.x == finger.x && now.y == finger.y && now.pressure == finger.pressure;
-  if (type == VYR_EVENT_GAMEPAD_TOUCHPAD_MOTION && (!down || still)) return;
-  if (down && VYR_JoystickEventsBlocked()) return;
+  if (type == VYR_EVENT_GAMEPAD_TOUCHPAD_MOTION && (!down || still)) return true;
+  if (down && VYR_JoystickEventsBlocked()) return false;
   finger = now;
   joystick->update_complete = timestamp;
   VYR_Event event = {};
   event.touchpad = {type, 0, timestamp, joystick->instance_id, touchpad, number, now.x, now.y, now.pressure};
   Push(event);
+  return true;
 }
 
 void VYR_SendJoystickSensor(uint64_t timestamp, VYR_Joystick *joystick, VYR_SensorType type, uint64_t sensor_timestamp,

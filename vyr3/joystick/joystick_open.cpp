@@ -44,18 +44,19 @@ static void RestAt(JoystickAxis &axis, int16_t value) {
 
 // Some devices only tell where an axis is when it moves.
 static void RestAxes(VYR_Joystick *joystick) {
-  if (joystick->is_virtual) {
-    for (int i = 0; i < joystick->naxes; ++i) RestAt(joystick->axes[i], RestOfVirtualAxis(joystick, i));
-    return;
-  }
   auto [vendor, product, version, crc] = InfoOf(joystick->guid);
   if (joystick->naxes == 2 || Devices().zero_centered.Has(vendor, product)) {
     for (int i = 0; i < joystick->naxes; ++i) RestAt(joystick->axes[i], 0);
   }
   uint8_t signature = SignatureOf(joystick->guid);
-  if (joystick->naxes <= 5 || !signature || !strchr("xhrw", signature)) return;
-  int left_trigger = signature == 'x' ? 2 : 4;
-  for (int i = 0; i < 6; ++i) RestAt(joystick->axes[i], i == left_trigger || i == 5 ? -32768 : 0);
+  if (joystick->naxes > 5 && signature && strchr("xhrw", signature)) {
+    int left_trigger = signature == 'x' ? 2 : 4;
+    for (int i = 0; i < 6; ++i) RestAt(joystick->axes[i], i == left_trigger || i == 5 ? -32768 : 0);
+  }
+  for (int i = 0; i < joystick->naxes; ++i) {
+    int16_t rest;
+    if (joystick->driver->get_axis_rest(joystick, i, &rest)) RestAt(joystick->axes[i], rest);
+  }
 }
 
 void TakeSlot(VYR_Joystick *joystick, const VYR_SteamVirtualGamepadInfo *slot) {
@@ -98,9 +99,9 @@ VYR_Joystick *VYR_OpenJoystick(VYR_JoystickID id) {
   VYR_Joystick *joystick = made.Take();
   joystick->next = Joysticks().joysticks;
   Joysticks().joysticks = joystick;
-  if (!Fill(joystick, index)) return VYR_CloseJoystick(joystick), nullptr;
+  if (!Fill(joystick, index)) return Release(joystick), nullptr;
   {
-    JoystickHold hold(joystick);
+    Hold hold(joystick);
     driver->update(joystick);
   }
   joystick = VYR_GetJoystickFromID(id);
@@ -110,14 +111,16 @@ VYR_Joystick *VYR_OpenJoystick(VYR_JoystickID id) {
 
 void VYR_CloseJoystick(VYR_Joystick *joystick) {
   JoystickLock lock;
-  if (!CheckJoystick(joystick)) return;
+  if (!MayClose(joystick, VYR_OBJECT_JOYSTICK)) return void(InvalidParameter("joystick"));
+  Release(joystick);
+}
+
+void Release(VYR_Joystick *joystick) {
   if (joystick->ref_count == 1) {
-    // The callbacks see a joystick that is still open, and may open and close it.
-    constexpr int kMany = 1 << 20;
-    joystick->ref_count += kMany;
-    if (joystick->rumble.expiration) VYR_RumbleJoystick(joystick, 0, 0, 0);
-    if (joystick->trigger_rumble.expiration) VYR_RumbleJoystickTriggers(joystick, 0, 0, 0);
-    joystick->ref_count -= kMany;
+    // The callbacks see a joystick that is still open, and may open it again.
+    ++joystick->holds;
+    StopRumbling(joystick);
+    --joystick->holds;
   }
   if (--joystick->ref_count > 0) return;
   SeparateSensors(joystick);

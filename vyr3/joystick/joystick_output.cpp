@@ -16,7 +16,7 @@ static bool Rumble(VYR_Joystick *joystick, JoystickRumble VYR_Joystick::*kind, O
                    uint16_t second, uint32_t duration_ms) {
   JoystickLock lock;
   if (!CheckJoystick(joystick)) return false;
-  JoystickHold hold(joystick);
+  Hold hold(joystick);
   JoystickRumble &rumble = joystick->*kind;
   const JoystickRumble former = rumble;
   if (!duration_ms) first = second = 0;
@@ -56,22 +56,29 @@ void KeepRumbling(VYR_Joystick *joystick) {
   Keep(joystick, &VYR_Joystick::trigger_rumble, &VYR_JoystickDriver::rumble_triggers);
 }
 
+void StopRumbling(VYR_Joystick *joystick) {
+  if (joystick->rumble.expiration) VYR_RumbleJoystick(joystick, 0, 0, 0);
+  if (joystick->trigger_rumble.expiration) VYR_RumbleJoystickTriggers(joystick, 0, 0, 0);
+}
+
 bool VYR_SetJoystickLED(VYR_Joystick *joystick, uint8_t red, uint8_t green, uint8_t blue) {
   JoystickLock lock;
   if (!CheckJoystick(joystick)) return false;
-  JoystickHold hold(joystick);
+  Hold hold(joystick);
   bool same = red == joystick->led_red && green == joystick->led_green && blue == joystick->led_blue;
   joystick->led_red = red;
   joystick->led_green = green;
   joystick->led_blue = blue;
   if (same && VYR_GetTicks() < joystick->led_expiration) return true;
   joystick->led_expiration = After(kLightLasts);
-  return joystick->driver->set_led(joystick, red, green, blue);
+  if (joystick->driver->set_led(joystick, red, green, blue)) return true;
+  joystick->led_expiration = 0;
+  return false;
 }
 
 bool VYR_SendJoystickEffect(VYR_Joystick *joystick, const void *data, int size) {
   JoystickLock lock;
   if (!CheckJoystick(joystick)) return false;
-  JoystickHold hold(joystick);
+  Hold hold(joystick);
   return joystick->driver->send_effect(joystick, data, size);
 }

@@ -3,15 +3,16 @@
 #include <vyr3/gamepad.h>
 #include <vyr3/memory.h>
 
-#include "base/errors.h"
+#include <utility>
+
+#include "core/objects.h"
 
 struct JoystickAxis {
   int16_t initial_value, value;
   int16_t zero;            // where it rests
   bool has_initial_value;  // it has told where it is
   bool has_second_value;
-  bool sent_initial_value;     // it has moved, so that events tell of it
-  bool sending_initial_value;  // what comes next is the initial value
+  bool sent_initial_value;  // it has moved, so that events tell of it
 };
 struct JoystickBall {
   int dx, dy;  // since the application last asked
@@ -70,7 +71,7 @@ struct VYR_Joystick {
   const struct VYR_JoystickDriver *driver;
   void *hwdata;  // null once the device has gone for good
   VYR_PropertiesID props;
-  int ref_count;
+  int ref_count, holds;  // see Hold
   VYR_Joystick *next;
 };
 
@@ -90,7 +91,8 @@ struct VYR_GamepadMappingItems {
 struct VYR_JoystickDriver {
   bool (*init)() = [] { return true; };
   int (*get_count)() = [] { return 0; };
-  void (*detect)() = [] {};  // reports what came and went
+  void (*detect)() = [] {};                              // reports what came and went
+  uint32_t (*get_detect_signals)() = [] { return 0u; };  // that tell the calling task that there is something to detect
   const char *(*get_device_name)(int index) = [](int) -> const char * { return nullptr; };
   const char *(*get_device_path)(int index) = [](int) -> const char * { return nullptr; };
   int (*get_device_steam_virtual_gamepad_slot)(int index) = [](int) { return -1; };
@@ -113,6 +115,8 @@ struct VYR_JoystickDriver {
     return NotSupported();
   };
   bool (*set_sensors_enabled)(VYR_Joystick *, bool enabled) = [](VYR_Joystick *, bool) { return NotSupported(); };
+  // Where an axis rests, if that is known before it moves.
+  bool (*get_axis_rest)(VYR_Joystick *, int axis, int16_t *rest) = [](VYR_Joystick *, int, int16_t *) { return false; };
   void (*update)(VYR_Joystick *) = [](VYR_Joystick *) {};  // reads the device, and reports what changed
   void (*close)(VYR_Joystick *) = [](VYR_Joystick *) {};
   void (*quit)() = [] {};
@@ -148,31 +152,67 @@ class JoystickLockAttempt {
   bool locked_;
 };
 
-// Keeps a joystick open for as long as it lives, since callbacks of the application and event watchers may close it.
-class JoystickHold {
+// Drops a reference; the last one frees it.
+void Release(VYR_Joystick *joystick);
+void Release(VYR_Gamepad *gamepad);
+
+// Keeps a joystick, a gamepad or a sensor while in scope, since callbacks of the application and event watchers may
+// close it, and end all of them. Of its references, holds counts those that aren't the application's to give back.
+template <class Item>
+class Hold {
  public:
-  explicit JoystickHold(VYR_Joystick *joystick) : joystick_(joystick) { ++joystick->ref_count; }
-  ~JoystickHold() { VYR_CloseJoystick(joystick_); }
-  JoystickHold(const JoystickHold &) = delete;
+  explicit Hold(Item *item) { Reset(item); }  // null is fine
+  ~Hold() { Reset(nullptr); }
+  Hold(const Hold &) = delete;
+  Item *Get() const { return item_; }
+  void Reset(Item *item) {
+    if (item) ++item->ref_count, ++item->holds;
+    Item *former = std::exchange(item_, item);
+    if (former) --former->holds, Release(former);
+  }
 
  private:
-  VYR_Joystick *joystick_;
+  Item *item_ = nullptr;
 };
+
+// Calls work for the item and those behind it in their list.
+template <class Item, class Work>
+void ForEachOpen(Item *first, Work work) {
+  for (Hold<Item> item(first); item.Get(); item.Reset(item.Get()->next)) work(item.Get());
+}
+
+// Whether the application still has it open, whatever VYR_INVALID_PARAM_CHECKS says: its end may have come before.
+template <class Item>
+bool MayClose(const Item *item, VYR_ObjectType type) {
+  return VYR_ObjectValid(item, type) && item->ref_count > item->holds;
+}
+
+// Closes them for the application, as often as it has opened them. What is in use goes when that ends.
+template <class Item>
+void CloseAll(Item *first, VYR_ObjectType type) {
+  ForEachOpen(first, [type](Item *item) {
+    VYR_SetObjectValid(item, type, false);
+    item->ref_count = item->holds;
+  });
+}
 
 bool VYR_InitJoysticks();
 void VYR_QuitJoysticks();
+void CleanUpJoysticks();  // for the library's end: of what was used without a start
 void VYR_PumpJoysticks();
 bool VYR_JoysticksOpened();
+uint32_t VYR_GetJoystickSignals();
 
-// -- For drivers: news. Timestamps in nanoseconds; 0: now --
+// -- For drivers: news. Timestamps in nanoseconds; 0: now. False when it is held back while the user is in another
+// program: tell it again, as it may last until he comes back. --
 
 void VYR_SendJoystickAdded(VYR_JoystickID id);
 void VYR_SendJoystickRemoved(VYR_JoystickID id);
-void VYR_SendJoystickAxis(uint64_t timestamp, VYR_Joystick *joystick, int axis, int16_t value);
+bool VYR_SendJoystickAxis(uint64_t timestamp, VYR_Joystick *joystick, int axis, int16_t value);
 void VYR_SendJoystickBall(uint64_t timestamp, VYR_Joystick *joystick, int ball, int16_t xrel, int16_t yrel);
-void VYR_SendJoystickHat(uint64_t timestamp, VYR_Joystick *joystick, int hat, uint8_t value);
-void VYR_SendJoystickButton(uint64_t timestamp, VYR_Joystick *joystick, int button, bool down);
-void VYR_SendJoystickTouchpad(uint64_t timestamp, VYR_Joystick *joystick, int touchpad, int finger, bool down, float x,
+bool VYR_SendJoystickHat(uint64_t timestamp, VYR_Joystick *joystick, int hat, uint8_t value);
+bool VYR_SendJoystickButton(uint64_t timestamp, VYR_Joystick *joystick, int button, bool down);
+bool VYR_SendJoystickTouchpad(uint64_t timestamp, VYR_Joystick *joystick, int touchpad, int finger, bool down, float x,
                               float y, float pressure);
 void VYR_SendJoystickSensor(uint64_t timestamp, VYR_Joystick *joystick, VYR_SensorType type, uint64_t sensor_timestamp,
                             const float *data, int num_values);
@@ -190,7 +230,7 @@ bool CheckJoystick(const VYR_Joystick *joystick);  // the same, with an error
 bool VYR_GetDriverAndJoystickIndex(VYR_JoystickID id, const VYR_JoystickDriver **driver, int *index);
 bool IsPlugged(VYR_JoystickID id);
 bool VYR_IsJoystickBeingAdded();
-int16_t RestOfVirtualAxis(const VYR_Joystick *joystick, int axis);
+void GivePlayerNumber(VYR_JoystickID id);  // the lowest free one, if it has none
 void FuseSensors(VYR_Joystick *joystick);
 void SeparateSensors(VYR_Joystick *joystick);
 
@@ -213,10 +253,13 @@ const VYR_SteamVirtualGamepadInfo *VYR_GetJoystickVirtualGamepadInfoForID(VYR_Jo
 
 bool VYR_InitGamepads();
 void VYR_QuitGamepads();
+void CloseGamepads();
 void VYR_SendGamepadAdded(VYR_JoystickID id);
 void VYR_SendGamepadRemoved(VYR_JoystickID id);
 void VYR_HandleDelayedGuideButton(VYR_Joystick *joystick);
 void VYR_SendGamepadSystemSensor(uint64_t timestamp, VYR_SensorID id, uint64_t sensor_timestamp, const float *data,
                                  int num_values);
+// Asks the device's driver for a mapping, unless there is one.
+void DescribeGamepad(VYR_JoystickID id);
 void VYR_LoadGamepadMappings();
 void VYR_FreeGamepadMappings();

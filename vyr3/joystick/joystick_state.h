@@ -41,27 +41,15 @@ struct JoystickState {
   SignalSemaphore lock;
   bool initialized = false, quitting = false, adding = false;
   std::atomic<bool> background_events = false;
-  VYR_Joystick *joysticks = nullptr;  // the open ones, the newest first
-  List<VYR_JoystickID> players;       // by their numbers; 0: free
+  std::atomic<bool> without_start = false;  // virtual joysticks were attached before
+  VYR_Joystick *joysticks = nullptr;        // the open ones, the newest first
+  List<VYR_JoystickID> players;             // by their numbers; 0: free
   NameCache names;
 };
 JoystickState &Joysticks();
-
-// Calls work for the item and those behind it: open joysticks, gamepads or sensors. Each is held meanwhile, since
-// callbacks of the application and event watchers may close it, or the next one.
-template <class Item, class Work>
-void ForEachOpen(Item *item, void (*close)(Item *), Work work) {
-  if (item) ++item->ref_count;
-  while (item) {
-    work(item);
-    Item *next = item->next;
-    if (next) ++next->ref_count;
-    close(item);
-    item = next;
-  }
-}
 
 void PushDeviceEvent(uint32_t type, VYR_JoystickID id);  // one that tells no more than the id
 bool HasSteamVirtualGamepadInfo();
 void TakeSlot(VYR_Joystick *joystick, const VYR_SteamVirtualGamepadInfo *slot);  // null: none any more
 void KeepRumbling(VYR_Joystick *joystick);  // ends what has run out, and sends again what hasn't
+void StopRumbling(VYR_Joystick *joystick);

@@ -115,10 +115,10 @@ static void AddItem(TextBuilder &text, const char *element, const GamepadMapping
   text.Add(element).Add(":").Add(input).Add(",");
 }
 
-// The driver describes its device.
-static bool AskDriver(const VYR_JoystickDriver *driver, int index, VYR_GUID guid) {
+// What the driver knows of its device; null when it doesn't, and without memory.
+static char *AskDriver(const VYR_JoystickDriver *driver, int index) {
   VYR_GamepadMappingItems items = {};
-  if (!driver->get_gamepad_mapping(index, &items)) return false;
+  if (!driver->get_gamepad_mapping(index, &items)) return nullptr;
   const char *name = driver->get_device_name(index);
   TextBuilder text;
   text.Add("none,");
@@ -128,9 +128,30 @@ static bool AskDriver(const VYR_JoystickDriver *driver, int index, VYR_GUID guid
     AddItem(text, VYR_GetGamepadStringForButton(VYR_GamepadButton(i)), items.buttons[i]);
   for (int i = 0; i < VYR_GAMEPAD_AXIS_COUNT; ++i)
     AddItem(text, VYR_GetGamepadStringForAxis(VYR_GamepadAxis(i)), items.axes[i]);
-  OwnedMemory<char> mapping(text.Take());
+  return text.Take();
+}
+
+// A device that comes may have another layout than the last one with its GUID. Those that are there together share one.
+static bool MayRenew(const VYR_GamepadMappingEntry *entry, VYR_JoystickID id, const char *text) {
+  OwnedMemory<char> known(TextBuilder().Add("none,").Add(entry->name).Add(",").Add(entry->body).Take());
+  if (entry->priority != kGeneratedMapping || !known || !strcmp(known.Get(), text)) return false;
+  OwnedMemory<VYR_JoystickID> ids(VYR_GetJoysticks(nullptr));
+  for (int i = 0; ids && ids[i]; ++i) {
+    if (ids[i] != id && VYR_GetMappingForJoystickID(ids[i], false) == entry) return false;
+  }
+  return true;
+}
+
+void DescribeGamepad(VYR_JoystickID id) {
+  const VYR_JoystickDriver *driver;
+  int index = 0;
+  if (!VYR_GetDriverAndJoystickIndex(id, &driver, &index)) return;
+  VYR_GUID guid = driver->get_device_guid(index);
+  VYR_GamepadMappingEntry *entry = VYR_FindGamepadMapping(guid, false);
+  OwnedMemory<char> text(AskDriver(driver, index));
+  if (!text || (entry && !MayRenew(entry, id, text.Get()))) return;
   SetGUIDField(&guid, kGUIDCrc, 0);
-  return mapping && VYR_CreateMappingFromString(guid, mapping.Get(), nullptr, kGeneratedMapping);
+  VYR_CreateMappingFromString(guid, text.Get(), kGeneratedMapping);
 }
 
 VYR_GamepadMappingEntry *VYR_GetMappingForJoystickID(VYR_JoystickID id, bool create) {
@@ -138,8 +159,9 @@ VYR_GamepadMappingEntry *VYR_GetMappingForJoystickID(VYR_JoystickID id, bool cre
   int index = 0;
   if (!VYR_GetDriverAndJoystickIndex(id, &driver, &index)) return nullptr;
   VYR_GUID guid = driver->get_device_guid(index);
+  if (VYR_ShouldIgnoreGamepad(InfoOf(guid).vendor, InfoOf(guid).product)) return nullptr;
   VYR_GamepadMappingEntry *entry = VYR_FindGamepadMapping(guid, false);
-  if (!entry && create && AskDriver(driver, index, guid)) entry = VYR_FindMappingInList(guid, true, false);
+  if (!entry && create) DescribeGamepad(id), entry = VYR_FindMappingInList(guid, true, false);
   return entry ? entry : state->fallback;
 }
 
@@ -165,6 +187,7 @@ static void Follow(const FormerMapping &former) {
   VYR_GamepadMappingEntry *before = gamepad ? gamepad->mapping : former.entry;
   if (!now != !before) {
     NoteGamepad(id, now);
+    if (now) GivePlayerNumber(id);
     now ? VYR_SendGamepadAdded(id) : VYR_SendGamepadRemoved(id);
   } else if (now && (now != before || now->changes != former.changes)) {
     if (gamepad) ChangeMapping(gamepad, now);
@@ -202,31 +225,28 @@ static char *MakeBody(std::string_view body, uint16_t crc) {
   return text.Add(body.substr(0, place)).Comma().Add(field).Add(tail).Take();
 }
 
-static VYR_GamepadMappingEntry *AddEntry(const VYR_GUID &guid, OwnedMemory<char> &name, OwnedMemory<char> &body,
-                                         MappingPriority priority) {
+static bool AddEntry(const VYR_GUID &guid, OwnedMemory<char> &name, OwnedMemory<char> &body, MappingPriority priority) {
   auto *entry = AllocateRecord<VYR_GamepadMappingEntry>();
-  if (!entry) return nullptr;
+  if (!entry) return false;
   *entry = {guid, name.Take(), body.Take(), priority, 0, 1, nullptr};
   (state->last ? state->last->next : state->first) = entry;
-  return state->last = entry;
+  state->last = entry;
+  return true;
 }
 
-VYR_GamepadMappingEntry *VYR_CreateMappingFromString(VYR_GUID guid, const char *text, bool *existing,
-                                                     MappingPriority priority) {
-  if (existing) *existing = false;
+AddedMapping VYR_CreateMappingFromString(VYR_GUID guid, const char *text, MappingPriority priority) {
   const char *name_start = strchr(text, ','), *name_end = name_start ? strchr(name_start + 1, ',') : nullptr;
-  if (!name_end) return VYR_SetError("Couldn't parse name from %s", text), nullptr;
+  if (!name_end) return VYR_SetError("Couldn't parse name from %s", text), AddedMapping::kNone;
   GUIDInfo info = InfoOf(guid);
   OwnedMemory<char> name(TextBuilder().Add({name_start + 1, name_end}).Take());
   OwnedMemory<char> body(MakeBody(Trim(name_end + 1), info.crc));
-  if (!name || !body) return VYR_SetError("Couldn't parse %s", text), nullptr;
+  if (!name || !body) return VYR_SetError("Couldn't parse %s", text), AddedMapping::kNone;
   bool has_crc;
   if (uint16_t crc = CrcOf(body.Get(), &has_crc)) SetGUIDField(&guid, kGUIDCrc, crc);
 
+  AddedMapping result = AddedMapping::kChanged;
   VYR_BeginMappingChange();
-  VYR_GamepadMappingEntry *entry = VYR_FindGamepadMapping(guid, true);
-  if (entry) {
-    if (existing) *existing = true;
+  if (VYR_GamepadMappingEntry *entry = VYR_FindGamepadMapping(guid, true)) {
     if (entry->priority <= priority) {
       VYR_FreeMemory(entry->name);
       VYR_FreeMemory(entry->body);
@@ -237,10 +257,10 @@ VYR_GamepadMappingEntry *VYR_CreateMappingFromString(VYR_GUID guid, const char *
     ++entry->changes;
   } else {
     SetGUIDField(&guid, kGUIDCrc, 0);
-    entry = AddEntry(guid, name, body, priority);
+    result = AddEntry(guid, name, body, priority) ? AddedMapping::kNew : AddedMapping::kNone;
   }
   VYR_EndMappingChange();
-  return entry;
+  return result;
 }
 
 // Exchanges elements such as ",a:" and ",b:", and marks the hint as done; only when all are there.
@@ -292,12 +312,11 @@ static int VYR_AddGamepadMappingWithPriority(const char *mapping, MappingPriorit
   if (!changed) return -1;
   if (!FollowHint(changed.Get())) return 0;
 
-  bool existing;
   VYR_BeginMappingChange();
-  VYR_GamepadMappingEntry *entry = VYR_CreateMappingFromString(guid, changed.Get(), &existing, priority);
-  if (entry && is_default && !existing) state->fallback = entry;
+  AddedMapping added = VYR_CreateMappingFromString(guid, changed.Get(), priority);
+  if (is_default && added == AddedMapping::kNew) state->fallback = state->last;
   VYR_EndMappingChange();
-  return entry ? !existing : -1;
+  return added == AddedMapping::kNone ? -1 : added == AddedMapping::kNew;
 }
 
 int VYR_AddGamepadMapping(const char *mapping) {
@@ -309,7 +328,7 @@ bool VYR_SetGamepadMapping(VYR_JoystickID id, const char *mapping) {
   JoystickLock lock;
   VYR_GUID guid = VYR_GetJoystickGUIDForID(id);
   if (IsEmpty(guid)) return InvalidParameter("instance_id");
-  return VYR_CreateMappingFromString(guid, mapping ? mapping : "*,*,", nullptr, kApplicationsMapping);
+  return VYR_CreateMappingFromString(guid, mapping ? mapping : "*,*,", kApplicationsMapping) != AddedMapping::kNone;
 }
 
 // -- Files --

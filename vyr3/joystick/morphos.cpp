@@ -40,7 +40,6 @@ struct MORPHOS_JoystickData {
   int nanalogs;
   Sensor *battery;
   Sensor *motors[2][2];  // in the body: low and high; in the triggers: left and right
-  uint8_t last_hats[kMostHats];
   int16_t last_axes[kMostAxes];
   bool reported;  // the first update has told everything
   uint64_t battery_time;
@@ -273,8 +272,6 @@ void UpdateHats(VYR_Joystick *joystick, MORPHOS_JoystickData *data, uint64_t now
     if (!GetSensorAttr(data->hats[i], wanted)) continue;
     uint8_t value = uint8_t((y < -0.5 ? VYR_HAT_UP : 0) | (y > 0.5 ? VYR_HAT_DOWN : 0) | (x < -0.5 ? VYR_HAT_LEFT : 0) |
                             (x > 0.5 ? VYR_HAT_RIGHT : 0));
-    if (data->reported && value == data->last_hats[i]) continue;
-    data->last_hats[i] = value;
     VYR_SendJoystickHat(now, joystick, i, value);
   }
 }
@@ -305,8 +302,7 @@ void UpdateAxes(VYR_Joystick *joystick, MORPHOS_JoystickData *data, uint64_t now
       int16_t &last = data->last_axes[axis + each];
       constexpr int kTrembles = 63;
       if (data->reported && std::abs(value - last) <= kTrembles) continue;
-      last = int16_t(value);
-      VYR_SendJoystickAxis(now, joystick, axis + each, last);
+      if (VYR_SendJoystickAxis(now, joystick, axis + each, int16_t(value))) last = int16_t(value);
     }
     axis += analog.Axes();
   }
@@ -392,6 +388,11 @@ const VYR_JoystickDriver kMorphosJoysticks = {
     .init = MORPHOS_JoystickInit,
     .get_count = [] { return state->count; },
     .detect = MORPHOS_JoystickDetect,
+    .get_detect_signals =
+        [] {
+          bool comes_here = state->port && state->port->task == FindTask(nullptr);
+          return comes_here ? 1u << state->port->signal : 0;
+        },
     .get_device_name = [](int index) -> const char * { return At(index) ? At(index)->name : nullptr; },
     .get_device_guid = MORPHOS_JoystickGetDeviceGUID,
     .get_device_instance_id = [](int index) { return At(index) ? At(index)->instance_id : 0; },

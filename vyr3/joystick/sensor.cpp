@@ -16,7 +16,7 @@
 constexpr VYR_SensorDriver kDriver = {};
 
 struct SensorState {
-  bool initialized = false;
+  int users = 0;
   VYR_Sensor *sensors = nullptr;  // the open ones, the newest first
 };
 static PerOpener<SensorState> state;
@@ -84,7 +84,12 @@ VYR_Sensor *VYR_OpenSensor(VYR_SensorID id) {
 
 void VYR_CloseSensor(VYR_Sensor *sensor) {
   JoystickLock lock;
-  if (!CheckSensor(sensor) || --sensor->ref_count > 0) return;
+  if (!MayClose(sensor, VYR_OBJECT_SENSOR)) return void(InvalidParameter("sensor"));
+  Release(sensor);
+}
+
+void Release(VYR_Sensor *sensor) {
+  if (--sensor->ref_count > 0) return;
   kDriver.close(sensor);
   VYR_SetObjectValid(sensor, VYR_OBJECT_SENSOR, false);
   VYR_Sensor **place = &state->sensors;
@@ -140,8 +145,8 @@ void VYR_SendSensorUpdate(uint64_t timestamp, VYR_Sensor *sensor, uint64_t senso
 }
 
 static void Update() {
-  if (!state->initialized) return;
-  ForEachOpen(state->sensors, VYR_CloseSensor, [](VYR_Sensor *sensor) { kDriver.update(sensor); });
+  if (!state->users) return;
+  ForEachOpen(state->sensors, kDriver.update);
   kDriver.detect();
 }
 void VYR_UpdateSensors() {
@@ -158,21 +163,25 @@ bool VYR_SensorsOpened() {
   return !lock || state->sensors;
 }
 
+bool UseSensors() {
+  if (!state->users && !kDriver.init()) return false;
+  ++state->users;
+  return true;
+}
+void LeaveSensors() {
+  if (--state->users) return;
+  CloseAll(state->sensors, VYR_OBJECT_SENSOR);
+  kDriver.quit();
+}
+
 bool VYR_InitSensors() {
   if (!VYR_InitSubSystem(VYR_INIT_EVENTS)) return false;
   JoystickLock lock;
-  state->initialized = true;
-  return kDriver.init() || (VYR_QuitSensors(), false);
+  return UseSensors() || (VYR_QuitSubSystem(VYR_INIT_EVENTS), false);
 }
 
 void VYR_QuitSensors() {
   JoystickLock lock;
-  if (!state->initialized) return;
-  while (state->sensors) {
-    state->sensors->ref_count = 1;
-    VYR_CloseSensor(state->sensors);
-  }
-  kDriver.quit();
+  LeaveSensors();
   VYR_QuitSubSystem(VYR_INIT_EVENTS);
-  state->initialized = false;
 }

@@ -6,6 +6,7 @@
 #include "base/owner.h"
 #include "devices_p.h"
 #include "joystick_state.h"
+#include "sensor_p.h"
 #include "video/video_p.h"
 
 static bool HasSensor(VYR_SensorType type, const char *name) {
@@ -19,10 +20,10 @@ static bool HasSensor(VYR_SensorType type, const char *name) {
 
 // A handheld whose pad says that it is another one, and whose sensors lie upside down.
 static bool IsFlippedHandheld(uint16_t vendor, uint16_t product) {
-  if (vendor != 0x045E || product != 0x028E || !VYR_InitSubSystem(VYR_INIT_SENSOR)) return false;
+  if (vendor != 0x045E || product != 0x028E || !UseSensors()) return false;
   bool found =
       HasSensor(VYR_SENSOR_ACCELEROMETER, "Sensor BMI320 Acc") && HasSensor(VYR_SENSOR_GYROSCOPE, "Sensor BMI320 Gyr");
-  VYR_QuitSubSystem(VYR_INIT_SENSOR);
+  LeaveSensors();
   return found;
 }
 
@@ -42,10 +43,10 @@ static bool ShouldFuse(const VYR_Joystick *joystick, bool *flipped) {
   return *flipped = IsFlippedHandheld(vendor, product);
 }
 
-// Keeps the first sensor of a type, and the subsystem for it.
+// Keeps the first sensor of a type, and the driver for it.
 static VYR_SensorID Take(VYR_Joystick *joystick, const VYR_SensorID *ids, VYR_SensorType type) {
   for (; *ids; ++ids) {
-    if (VYR_GetSensorTypeForID(*ids) != type || !VYR_InitSubSystem(VYR_INIT_SENSOR)) continue;
+    if (VYR_GetSensorTypeForID(*ids) != type || !UseSensors()) continue;
     VYR_AddJoystickSensor(joystick, type, 0);
     return *ids;
   }
@@ -54,27 +55,29 @@ static VYR_SensorID Take(VYR_Joystick *joystick, const VYR_SensorID *ids, VYR_Se
 
 void FuseSensors(VYR_Joystick *joystick) {
   bool flipped = false;
-  if (!ShouldFuse(joystick, &flipped) || !VYR_InitSubSystem(VYR_INIT_SENSOR)) return;
+  if (!ShouldFuse(joystick, &flipped) || !UseSensors()) return;
   OwnedMemory<VYR_SensorID> ids(VYR_GetSensors(nullptr));
   if (ids) {
     joystick->accel_sensor = Take(joystick, ids.Get(), VYR_SENSOR_ACCELEROMETER);
     joystick->gyro_sensor = Take(joystick, ids.Get(), VYR_SENSOR_GYROSCOPE);
   }
-  VYR_QuitSubSystem(VYR_INIT_SENSOR);
+  LeaveSensors();
+  if (!joystick->accel_sensor && !joystick->gyro_sensor) return;
   static constexpr float kLandscape[3][3] = {{1, 0, 0}, {0, 0, 1}, {0, -1, 0}};
   static constexpr float kPortrait[3][3] = {{0, -1, 0}, {0, 0, 1}, {-1, 0, 0}};
   bool landscape = VYR_GetNaturalDisplayOrientation(VYR_GetPrimaryDisplay()) == VYR_ORIENTATION_LANDSCAPE;
-  for (int i = 0; i < 9; ++i) {
-    float value = (landscape ? kLandscape : kPortrait)[i / 3][i % 3];
-    joystick->sensor_transform[i / 3][i % 3] = flipped ? -value : value;
+  const auto &transform = landscape ? kLandscape : kPortrait;
+  for (int row = 0; row < 3; ++row) {
+    for (int column = 0; column < 3; ++column)
+      joystick->sensor_transform[row][column] = flipped ? -transform[row][column] : transform[row][column];
   }
 }
 
 void SeparateSensors(VYR_Joystick *joystick) {
   if (joystick->accel) VYR_CloseSensor(joystick->accel);
   if (joystick->gyro) VYR_CloseSensor(joystick->gyro);
-  if (joystick->accel_sensor) VYR_QuitSubSystem(VYR_INIT_SENSOR);
-  if (joystick->gyro_sensor) VYR_QuitSubSystem(VYR_INIT_SENSOR);
+  if (joystick->accel_sensor) LeaveSensors();
+  if (joystick->gyro_sensor) LeaveSensors();
   joystick->accel = joystick->gyro = nullptr;
   joystick->accel_sensor = joystick->gyro_sensor = 0;
 }

@@ -12,7 +12,7 @@ struct VYR_Sensor {
   float data[kSensorValues];  // the latest reading
   void *hwdata;
   VYR_PropertiesID props;
-  int ref_count;
+  int ref_count, holds;
   VYR_Sensor *next;
 };
 
@@ -30,6 +30,13 @@ struct VYR_SensorDriver {
   void (*close)(VYR_Sensor *sensor) = [](VYR_Sensor *) {};
   void (*quit)() = [] {};
 };
+
+void Release(VYR_Sensor *sensor);
+
+// Whoever needs the driver: the subsystem, and joysticks with sensors of the machine, which must not start subsystems
+// while the joysticks are locked. False with an error.
+bool UseSensors();
+void LeaveSensors();
 
 bool VYR_InitSensors();
 void VYR_QuitSensors();

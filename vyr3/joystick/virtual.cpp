@@ -10,7 +10,7 @@
 #include "core/objects.h"
 #include "devices_p.h"
 #include "frame/opener.h"
-#include "joystick_p.h"
+#include "joystick_state.h"
 
 namespace {
 struct SensorReport {
@@ -19,7 +19,7 @@ struct SensorReport {
   float data[3];
   int num_values;
 };
-enum Changes { kAxes = 1, kBalls = 2, kButtons = 4, kHats = 8, kTouchpads = 16 };
+enum Changes { kAxes = 1, kBalls = 2, kButtons = 4, kHats = 8, kTouchpads = 16, kAll = 31 };
 
 struct VirtualDevice {
   VYR_JoystickID instance_id;
@@ -132,8 +132,6 @@ bool Fill(VirtualDevice *device, const VYR_VirtualJoystickDesc *given) {
 }
 }  // namespace
 
-int16_t RestOfVirtualAxis(const VYR_Joystick *joystick, int axis) { return RestOf(Of(joystick)->desc, axis); }
-
 static VYR_JoystickID VYR_AttachVirtualJoystickInternal(const VYR_VirtualJoystickDesc *desc) {
   if (!desc) return InvalidParameter("desc"), 0;
   if (desc->version < sizeof *desc)
@@ -164,6 +162,7 @@ static bool VYR_DetachVirtualJoystickInternal(VYR_JoystickID id) {
 
 VYR_JoystickID VYR_AttachVirtualJoystick(const VYR_VirtualJoystickDesc *desc) {
   JoystickLock lock;
+  if (!Joysticks().initialized) Joysticks().without_start = true;
   return VYR_AttachVirtualJoystickInternal(desc);
 }
 bool VYR_DetachVirtualJoystick(VYR_JoystickID id) {
@@ -264,6 +263,7 @@ static bool VIRTUAL_JoystickOpen(VYR_Joystick *joystick, int index) {
   joystick->nbuttons = desc.nbuttons;
   joystick->nhats = desc.nhats;
   device->joystick = joystick;
+  device->changes = kAll;  // it may be held in some way
   for (int i = 0; i < desc.ntouchpads; ++i) VYR_AddJoystickTouchpad(joystick, device->touchpads[i].nfingers);
   for (int i = 0; i < desc.nsensors; ++i)
     VYR_AddJoystickSensor(joystick, device->sensors[i].type, device->sensors[i].rate);
@@ -327,21 +327,26 @@ static void VIRTUAL_JoystickUpdate(VYR_Joystick *joystick) {
   int changes = device()->changes;
   device()->changes = 0;
   auto each = [&](int kind, int count, auto send) {
-    for (int i = 0; changes & kind && i < count && device(); ++i) send(i);
+    for (int i = 0; changes & kind && i < count && device(); ++i) {
+      if (!send(i) && device()) device()->changes |= kind;
+    }
   };
-  each(kAxes, joystick->naxes, [&](int i) { VYR_SendJoystickAxis(now, joystick, i, device()->axes[i]); });
+  each(kAxes, joystick->naxes, [&](int i) { return VYR_SendJoystickAxis(now, joystick, i, device()->axes[i]); });
   each(kBalls, joystick->nballs, [&](int i) {
     JoystickBall moved = device()->balls[i];
     device()->balls[i] = {};
     if (moved.dx || moved.dy) VYR_SendJoystickBall(now, joystick, i, int16_t(moved.dx), int16_t(moved.dy));
+    return true;
   });
-  each(kButtons, joystick->nbuttons, [&](int i) { VYR_SendJoystickButton(now, joystick, i, device()->buttons[i]); });
-  each(kHats, joystick->nhats, [&](int i) { VYR_SendJoystickHat(now, joystick, i, device()->hats[i]); });
+  each(kButtons, joystick->nbuttons,
+       [&](int i) { return VYR_SendJoystickButton(now, joystick, i, device()->buttons[i]); });
+  each(kHats, joystick->nhats, [&](int i) { return VYR_SendJoystickHat(now, joystick, i, device()->hats[i]); });
   each(kTouchpads, joystick->ntouchpads, [&](int pad) {
     each(kTouchpads, joystick->touchpads[pad].nfingers, [&](int i) {
       TouchpadFinger finger = device()->touchpads[pad].fingers[i];
-      VYR_SendJoystickTouchpad(now, joystick, pad, i, finger.down, finger.x, finger.y, finger.pressure);
+      return VYR_SendJoystickTouchpad(now, joystick, pad, i, finger.down, finger.x, finger.y, finger.pressure);
     });
+    return true;
   });
   ReportSensors(joystick, now);
 }
@@ -389,6 +394,8 @@ const VYR_JoystickDriver kVirtualJoysticks = {
           return Forward(joystick, &VYR_VirtualJoystickDesc::SendEffect, "SendEffect", data, size);
         },
     .set_sensors_enabled = VIRTUAL_JoystickSetSensorsEnabled,
+    .get_axis_rest = [](VYR_Joystick *joystick, int axis,
+                        int16_t *rest) { return *rest = RestOf(Of(joystick)->desc, axis), true; },
     .update = VIRTUAL_JoystickUpdate,
     .close = VIRTUAL_JoystickClose,
     .quit = VIRTUAL_JoystickQuit,

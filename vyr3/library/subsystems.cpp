@@ -38,6 +38,7 @@ const SubsystemTable kSubsystems = {
     .haptic = {VYR_InitHaptics, VYR_QuitHaptics},
     .sensor = {VYR_InitSensors, VYR_QuitSensors},
     .camera = {StartCamera, VYR_QuitCamera},
+    .clean_up_joysticks = CleanUpJoysticks,
     .clean_up_trays = VYR_CleanupTrays,
     .destroy_all_renderers = VYR_DestroyAllRenderers,
     .quit_async_io = VYR_QuitAsyncIO,
@@ -59,6 +60,7 @@ const EventSources kEventSources = {
     .update_joysticks = VYR_PumpJoysticks,
     .sensors_opened = VYR_SensorsOpened,
     .joysticks_opened = VYR_JoysticksOpened,
+    .joystick_signals = VYR_GetJoystickSignals,
 };
 
 const MenuActions kMenuActions = {.mute_sound = MOS_SetAudioMuted};

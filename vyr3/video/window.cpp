@@ -3,10 +3,12 @@
 #include <vyr3/string.h>
 
 #include <algorithm>
+#include <atomic>
 
 #include "core/objects.h"
 #include "events/events_p.h"
 #include "events/window_ref_p.h"
+#include "frame/opener.h"
 #include "window_p.h"
 
 bool CheckWindow(VYR_Window *window) {
@@ -34,7 +36,9 @@ VYR_Window **VYR_GetWindows(int *count) {
   return windows;
 }
 
-bool VYR_HasWindows() { return VYR_GetVideoDevice() && VYR_GetVideoDevice()->windows; }
+static PerOpener<std::atomic<int>> window_count;
+void CountWindow(int change) { *window_count += change; }
+bool VYR_HasWindows() { return *window_count > 0; }
 
 VYR_WindowID VYR_GetWindowID(VYR_Window *window) { return CheckWindow(window) ? window->id : 0; }
 

@@ -164,6 +164,7 @@ static void LinkWindow(VYR_VideoDevice *device, VYR_Window *window, VYR_Window *
   window->next = device->windows;
   if (device->windows) device->windows->prev = window;
   device->windows = window;
+  CountWindow(1);
   VYR_LinkWindowToParent(window, parent);
 }
 

@@ -47,6 +47,7 @@ static void Unlink(VYR_VideoDevice *device, VYR_Window *window) {
   VYR_LinkWindowToParent(window, nullptr);
   (window->prev ? window->prev->next : device->windows) = window->next;
   if (window->next) window->next->prev = window->prev;
+  CountWindow(-1);
 }
 
 void VYR_DestroyWindow(VYR_Window *window) {

@@ -8,7 +8,8 @@ inline bool IsPopup(const VYR_Window *window) { return window->flags & kPopupFla
 // The check for a window that must be no tooltip and no menu; false with an error.
 bool CheckTopLevelWindow(VYR_Window *window);
 
-bool VYR_HasWindows();
+bool VYR_HasWindows();  // any thread
+void CountWindow(int change);
 
 // Calls function(window) for each window, newest first, whatever it creates and destroys meanwhile.
 template <class Function>

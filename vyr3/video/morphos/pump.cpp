@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "events/event_sources_p.h"
 #include "events/keyboard_p.h"
 #include "system/resources_p.h"
 #include "morphos_p.h"
@@ -227,7 +228,8 @@ static uint32_t WaitAtMost(MOS_VideoData *driver, uint32_t signals, int64_t time
 int MOS_WaitEventTimeout(VYR_VideoDevice *device, int64_t timeout) {
   MOS_VideoData *driver = DriverData(device);
   if (FindTask(nullptr) != driver->owner_task) return -1;
-  const uint32_t for_pump = PortSignals(driver) | kBreakSignals, news = for_pump | 1u << driver->wakeup_signal;
+  const uint32_t for_pump = PortSignals(driver) | kBreakSignals;
+  const uint32_t news = for_pump | 1u << driver->wakeup_signal | JoystickSignals();
   if (!timeout) return bool(SetSignal(0, 0) & for_pump);
   if (timeout > 0 && !resources->timer.device) return -1;
   const uint32_t got = timeout < 0 ? Wait(news) : WaitAtMost(driver, news, timeout);
