@@ -1,6 +1,8 @@
 /* A film of I420 frames, with a subtitle now and then. It makes them itself, or reads them from a Y4M file:
  *   film [FILE.y4m]
+ * Escape leaves.
  * Displays with video layers enlarge the frames by themselves; VYR_RENDER_DRIVER=software does without. */
+#include <errno.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
@@ -15,24 +17,26 @@ typedef struct {
 } Film;
 
 /* "YUV4MPEG2 W640 H480 F25:1 C420jpeg ..." */
-static int OpenFilm(Film *film, const char *path) {
-  char line[256] = "";
-  film->w = 640, film->h = 360, film->rate = 25, film->scale = 1;
-  if (path) {
-    film->file = fopen(path, "rb");
-    if (!film->file || !fgets(line, sizeof line, film->file) || strncmp(line, "YUV4MPEG2 ", 10)) return 0;
-    for (char *word = strtok(line + 10, " \n"); word; word = strtok(NULL, " \n")) {
-      if (*word == 'W') film->w = atoi(word + 1);
-      if (*word == 'H') film->h = atoi(word + 1);
-      if (*word == 'F') sscanf(word + 1, "%d:%d", &film->rate, &film->scale);
-      /* Not other samples, nor more bits, as in C420p10. C420paldv is fine. */
-      if (*word == 'C' && (strncmp(word, "C420", 4) || (word[4] == 'p' && word[5] != 'a'))) return 0;
-    }
+static bool ReadHeader(Film *film) {
+  char line[256];
+  if (!fgets(line, sizeof line, film->file) || strncmp(line, "YUV4MPEG2 ", 10)) return false;
+  for (char *word = strtok(line + 10, " \n"); word; word = strtok(NULL, " \n")) {
+    if (*word == 'W') film->w = atoi(word + 1);
+    if (*word == 'H') film->h = atoi(word + 1);
+    if (*word == 'F') sscanf(word + 1, "%d:%d", &film->rate, &film->scale);
+    /* Not other samples, nor more bits, as in C420p10. C420paldv is fine. */
+    if (*word == 'C' && (strncmp(word, "C420", 4) || (word[4] == 'p' && word[5] != 'a'))) return false;
   }
-  if (film->w < 1 || film->h < 1 || film->w > 8192 || film->h > 8192 || film->rate < 1 || film->scale < 1) return 0;
+  return film->w > 0 && film->h > 0 && film->w <= 8192 && film->h <= 8192 && film->rate > 0 && film->scale > 0;
+}
+
+static bool OpenFilm(Film *film, const char *path) {
+  film->w = 640, film->h = 360, film->rate = 25, film->scale = 1;
+  if (path && !(film->file = fopen(path, "rb"))) return VYR_SetError("%s: %s", path, strerror(errno));
+  if (path && !ReadHeader(film)) return VYR_SetError("%s is no 4:2:0 film in a Y4M file", path);
   film->size = (size_t)film->w * film->h + 2 * (size_t)((film->w + 1) / 2) * ((film->h + 1) / 2);
   film->pixels = malloc(film->size);
-  return film->pixels != NULL;
+  return film->pixels || VYR_SetError("No memory for a frame");
 }
 
 /* Hills of light that wander, in colours that change. */
@@ -53,10 +57,10 @@ static void DrawFrame(Film *film) {
   }
 }
 
-static int ReadFrame(Film *film) {
+static bool ReadFrame(Film *film) {
   char line[256];
   ++film->number;
-  if (!film->file) return DrawFrame(film), 1;
+  if (!film->file) return DrawFrame(film), true;
   return fgets(line, sizeof line, film->file) && !strncmp(line, "FRAME", 5) &&
          fread(film->pixels, 1, film->size, film->file) == film->size;
 }
@@ -71,15 +75,18 @@ static void DrawSubtitle(VYR_Renderer *renderer, int w, int h, const char *text)
   VYR_SetRenderScale(renderer, 1, 1);
 }
 
+static bool Leaves(const VYR_Event *event) {
+  return event->type == VYR_EVENT_QUIT || (event->type == VYR_EVENT_KEY_DOWN && event->key.keycode == VYR_KEY_ESCAPE);
+}
+
 int main(int argc, char *argv[]) {
   Film film = {0};
   VYR_Window *window;
   VYR_Renderer *renderer;
   VYR_Texture *frame;
-  int running = 1;
-  if (!OpenFilm(&film, argc > 1 ? argv[1] : NULL)) return fprintf(stderr, "This is no 4:2:0 film in a Y4M file\n"), 1;
+  bool running = true;
   VYR_SetHint("VYR_RENDER_DRIVER", "overlay,software"); /* some displays scale films by themselves */
-  if (!VYR_Init(VYR_INIT_VIDEO) ||
+  if (!OpenFilm(&film, argc > 1 ? argv[1] : NULL) || !VYR_Init(VYR_INIT_VIDEO) ||
       !VYR_CreateWindowAndRenderer("Film", film.w, film.h, VYR_WINDOW_RESIZABLE, &window, &renderer) ||
       !(frame = VYR_CreateTexture(renderer, VYR_PIXELFORMAT_IYUV, VYR_TEXTUREACCESS_STREAMING, film.w, film.h))) {
     return fprintf(stderr, "%s\n", VYR_GetError()), 1;
@@ -91,15 +98,14 @@ int main(int argc, char *argv[]) {
     VYR_SetRenderDrawColor(renderer, 0, 0, 0, 255);
     VYR_RenderClear(renderer);
     VYR_RenderTexture(renderer, frame, NULL, NULL);
-    if ((int64_t)film.number * film.scale / film.rate % 8 > 4) {
+    if (!film.file && film.number / film.rate % 8 > 4) {
       DrawSubtitle(renderer, film.w, film.h, "A film without actors");
     }
     VYR_RenderPresent(renderer);
     uint64_t next = start + (uint64_t)film.number * 1000 * (uint64_t)film.scale / (uint64_t)film.rate;
     for (uint64_t now; running && (now = VYR_GetTicks()) < next;) {
       VYR_Event event;
-      if (VYR_WaitEventTimeout(&event, next - now < 1000 ? (int32_t)(next - now) : 1000))
-        running = event.type != VYR_EVENT_QUIT;
+      if (VYR_WaitEventTimeout(&event, next - now < 1000 ? (int32_t)(next - now) : 1000)) running = !Leaves(&event);
     }
   }
   VYR_Quit();

@@ -1,4 +1,5 @@
-/* Shows a gamepad as it is held: buttons, sticks and triggers. The south button rumbles. Plug one in at any time. */
+/* Shows a gamepad as it is held: buttons, sticks and triggers. The south button rumbles, Escape leaves. Plug one in at
+   any time. */
 #include <stdio.h>
 #include <vyr3/VYR_main.h>
 #include <vyr3/vyr3.h>
@@ -62,16 +63,21 @@ static VYR_Gamepad *OpenPad(void) {
   return pad;
 }
 
+static bool Leaves(const VYR_Event *event) {
+  return event->type == VYR_EVENT_QUIT || (event->type == VYR_EVENT_KEY_DOWN && event->key.keycode == VYR_KEY_ESCAPE);
+}
+
 int main(void) {
   VYR_Window *window;
   VYR_Renderer *renderer;
   VYR_Gamepad *pad = NULL;
-  VYR_Event event = {0};
+  bool running = true;
   if (!VYR_Init(VYR_INIT_VIDEO | VYR_INIT_GAMEPAD) ||
       !VYR_CreateWindowAndRenderer("Gamepad", 640, 400, 0, &window, &renderer)) {
     return fprintf(stderr, "%s\n", VYR_GetError()), 1;
   }
-  while (event.type != VYR_EVENT_QUIT) {
+  while (running) {
+    VYR_Event event;
     VYR_SetRenderDrawColor(renderer, 25, 30, 40, 255);
     VYR_RenderClear(renderer);
     if (pad) {
@@ -93,7 +99,8 @@ int main(void) {
       if (event.type == VYR_EVENT_GAMEPAD_BUTTON_DOWN && event.joystick_button.button == VYR_GAMEPAD_BUTTON_SOUTH) {
         VYR_RumbleGamepad(pad, 0x8000, 0x8000, 200);
       }
-    } while (event.type != VYR_EVENT_QUIT && VYR_PollEvent(&event));
+      running = !Leaves(&event);
+    } while (running && VYR_PollEvent(&event));
   }
   VYR_Quit();
   return 0;

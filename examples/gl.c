@@ -1,4 +1,4 @@
-/* A turning, lit model, drawn with OpenGL in a window that can be resized. The mouse turns it faster. */
+/* A turning, lit model, drawn with OpenGL in a window that can be resized. The mouse turns it faster, Escape leaves. */
 #include <math.h>
 #include <stdio.h>
 #include <vyr3/VYR_main.h>
@@ -82,26 +82,33 @@ static void Draw(VYR_Window *window, float angle) {
   DrawRing();
 }
 
+static bool Leaves(const VYR_Event *event) {
+  return event->type == VYR_EVENT_QUIT || (event->type == VYR_EVENT_KEY_DOWN && event->key.keycode == VYR_KEY_ESCAPE);
+}
+
 int main(void) {
   VYR_Window *window;
-  VYR_Event event = {0};
+  bool running = true;
   float angle = 30;
   if (!VYR_Init(VYR_INIT_VIDEO) ||
       !(window = VYR_CreateWindow("OpenGL", 640, 480, VYR_WINDOW_OPENGL | VYR_WINDOW_RESIZABLE)) ||
       !VYR_GL_CreateContext(window) || !FindFunctions()) {
-    fprintf(stderr, "%s\n", VYR_GetError());
-    return 1;
+    return fprintf(stderr, "%s\n", VYR_GetError()), 1;
   }
   VYR_GL_SetSwapInterval(1);
   glEnable(GL_DEPTH_TEST);
   glEnable(GL_LIGHTING);
   glEnable(GL_LIGHT0);
   glClearColor(0.1f, 0.12f, 0.18f, 1);
-  while (event.type != VYR_EVENT_QUIT) {
+  while (running) {
+    VYR_Event event;
     Draw(window, angle += 0.7f);
     VYR_GL_SwapWindow(window);
-    while (event.type != VYR_EVENT_QUIT && VYR_PollEvent(&event))
+    /* As an icon, the window waits until it is seen again. */
+    while (running && VYR_WaitEventTimeout(&event, VYR_GetWindowFlags(window) & VYR_WINDOW_MINIMIZED ? -1 : 0)) {
+      running = !Leaves(&event);
       if (event.type == VYR_EVENT_MOUSE_MOTION) angle += event.motion.xrel * 0.5f;
+    }
   }
   VYR_Quit();
   return 0;

@@ -4,11 +4,9 @@
 #include <vyr3/vyr3.h>
 
 int main(void) {
-  if (!VYR_Init(0)) {
-    fprintf(stderr, "The library did not start: %s\n", VYR_GetError());
-    return 1;
-  }
-  printf("vyr3 %d on %s\n", VYR_GetVersion(), VYR_GetPlatform());
+  if (!VYR_Init(0)) return fprintf(stderr, "%s\n", VYR_GetError()), 1;
+  int version = VYR_GetVersion();
+  printf("vyr3 %d.%d.%d on %s\n", version / 1000000, version / 1000 % 1000, version % 1000, VYR_GetPlatform());
   VYR_Quit();
   return 0;
 }

@@ -5,7 +5,8 @@
 
    The mouse, or the cursor keys with Shift, select; the middle button pastes what was selected last. With Control:
    X, C and V cut, copy and paste, A selects all, O opens a file, S saves it, with Shift under another name, + and -
-   change the size of the letters. */
+   change the size of the letters, Q leaves. */
+#include <stdio.h>
 #include <string.h>
 #include <vyr3/VYR_main.h>
 #include <vyr3/vyr3.h>
@@ -16,6 +17,7 @@ enum { kMargin = 10, kMostFonts = 16 };
 /* Where Debian keeps some fonts; those that are there are used. */
 static const char *const kFonts[] = {
     "/usr/share/fonts/truetype/dejavu/DejaVuSerif.ttf",
+    "/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf",
     "/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf",
     "/usr/share/fonts/truetype/lohit-devanagari/Lohit-Devanagari.ttf",
     "/usr/share/fonts/truetype/tlwg/Loma.ttf",
@@ -30,14 +32,19 @@ typedef struct Editor {
   TTF_TextEngine *engine;
   TTF_Text *text;
   char *path;
+  VYR_Time file_time; /* when the file last changed, as far as we know */
   int cursor, anchor; /* in bytes; what lies between them is selected */
   int scroll;         /* how many pixels are above the window */
+  int revealed;       /* where the cursor was when the window last followed it */
   bool changed, running;
   VYR_EventType opened, named; /* what dialogs answer */
 } Editor;
 
 static void SetChanged(Editor *editor, bool changed) {
-  if (editor->changed != changed) VYR_SetWindowTitle(editor->window, changed ? "Notes *" : "Notes");
+  const char *slash = strrchr(editor->path, '/');
+  char title[256];
+  snprintf(title, sizeof title, "Notes - %s%s", slash ? slash + 1 : editor->path, changed ? " *" : "");
+  VYR_SetWindowTitle(editor->window, title);
   editor->changed = changed;
 }
 
@@ -54,6 +61,7 @@ static void Replace(Editor *editor, int from, int to, const char *string) {
   TTF_DeleteTextString(editor->text, from, to - from);
   const bool inserted = TTF_InsertTextString(editor->text, from, string, 0);
   editor->cursor = editor->anchor = from + (inserted ? (int)strlen(string) : 0);
+  editor->revealed = -1;
   SetChanged(editor, true);
 }
 
@@ -93,16 +101,49 @@ static int EndOfLine(const Editor *editor, int line) {
   return end < Length(editor) ? Before(editor, end) : end;
 }
 
+/* The cursor stays where it is, perhaps out of sight. */
+static void Scroll(Editor *editor, int distance) {
+  const VYR_Rect end = CursorAt(editor, Length(editor));
+  int width, height;
+  VYR_GetWindowSize(editor->window, &width, &height);
+  const int most = end.y + end.h + 2 * kMargin - height;
+  editor->scroll += distance;
+  if (editor->scroll > most) editor->scroll = most;
+  if (editor->scroll < 0) editor->scroll = 0;
+}
+
 static void Zoom(Editor *editor, float factor) {
   const float size = TTF_GetFontSize(editor->fonts[0]) * factor;
   for (int i = 0; i < editor->font_count && size > 6 && size < 200; i++) TTF_SetFontSize(editor->fonts[i], size);
 }
 
+/* 0: there is no such file. */
+static VYR_Time TimeOf(const char *path) {
+  VYR_PathInfo info;
+  return VYR_GetPathInfo(path, &info) ? info.modify_time : 0;
+}
+
+/* False when somebody else has saved the file since, and the user wants to keep that. */
+static bool MayReplace(Editor *editor) {
+  enum { kCancel, kReplace };
+  const VYR_MessageBoxButtonData buttons[] = {
+      {0, kReplace, "Replace it"},
+      {VYR_MESSAGEBOX_BUTTON_RETURNKEY_DEFAULT | VYR_MESSAGEBOX_BUTTON_ESCAPEKEY_DEFAULT, kCancel, "Cancel"}};
+  const VYR_MessageBoxData box = {
+      VYR_MESSAGEBOX_WARNING, editor->window, "Notes", "Another program has changed this file.", 2, buttons, NULL};
+  const VYR_Time time = TimeOf(editor->path);
+  int answer = kReplace;
+  if (time && time != editor->file_time && !VYR_ShowMessageBox(&box, &answer)) answer = kReplace;
+  return answer == kReplace;
+}
+
 static bool Save(Editor *editor) {
+  if (!MayReplace(editor)) return false;
   if (!VYR_SaveFile(editor->path, Length(editor) ? editor->text->text : "", (size_t)Length(editor))) {
     VYR_ShowSimpleMessageBox(VYR_MESSAGEBOX_ERROR, editor->path, VYR_GetError(), editor->window);
     return false;
   }
+  editor->file_time = TimeOf(editor->path);
   SetChanged(editor, false);
   return true;
 }
@@ -129,27 +170,35 @@ static bool MayForget(Editor *editor) {
   return answer == kForget || (answer == kSave && Save(editor));
 }
 
-static void OpenFile(Editor *editor, char *path) {
-  size_t size;
-  char *text = VYR_LoadFile(path, &size);
-  if (!text || strlen(text) != size) {
-    VYR_ShowSimpleMessageBox(VYR_MESSAGEBOX_ERROR, path, text ? "This file is no text." : VYR_GetError(),
-                             editor->window);
-    VYR_FreeMemory(path);
-  } else {
-    Replace(editor, 0, Length(editor), text);
-    editor->cursor = editor->anchor = 0;
-    VYR_FreeMemory(editor->path);
-    editor->path = path;
-    SetChanged(editor, false);
-  }
+/* Keeps the path, unless it fails. A file that isn't there yet is empty. */
+static bool Load(Editor *editor, char *path) {
+  size_t size = 0;
+  const VYR_Time time = TimeOf(path);
+  char *text = VYR_GetPathInfo(path, NULL) ? VYR_LoadFile(path, &size) : VYR_DuplicateString("");
+  const bool good = text && (strlen(text) == size || VYR_SetError("This file is no text")) &&
+                    TTF_SetTextString(editor->text, text, 0);
   VYR_FreeMemory(text);
+  if (!good) return false;
+  VYR_FreeMemory(editor->path);
+  editor->path = path;
+  editor->file_time = time;
+  editor->cursor = editor->anchor = editor->scroll = 0;
+  SetChanged(editor, false);
+  return true;
+}
+
+static void OpenFile(Editor *editor, char *path) {
+  if (Load(editor, path)) return;
+  VYR_ShowSimpleMessageBox(VYR_MESSAGEBOX_ERROR, path, VYR_GetError(), editor->window);
+  VYR_FreeMemory(path);
 }
 
 static void SaveAs(Editor *editor, char *path) {
   char *former = editor->path;
+  const VYR_Time former_time = editor->file_time;
   editor->path = path;
-  if (!Save(editor)) editor->path = former, former = path;
+  editor->file_time = TimeOf(path); /* the dialog has asked about it */
+  if (!Save(editor)) editor->path = former, editor->file_time = former_time, former = path;
   VYR_FreeMemory(former);
 }
 
@@ -182,13 +231,16 @@ static void HandleCommand(Editor *editor, VYR_Keycode key, bool shift) {
   if (key == 'a') editor->anchor = 0, editor->cursor = Length(editor);
   if (key == '+' || key == '=') Zoom(editor, 1.25f);
   if (key == '-') Zoom(editor, 0.8f);
+  if (key == 'q') editor->running = !MayForget(editor);
 }
 
 /* Where a key moves the cursor; -1: it is none of those. */
-static int Target(const Editor *editor, VYR_Keycode key) {
+static int Target(const Editor *editor, const VYR_KeyboardEvent *key) {
   const int at = editor->cursor;
   const VYR_Rect place = CursorAt(editor, at);
-  switch (key) {
+  int width, height;
+  VYR_GetWindowSize(editor->window, &width, &height);
+  switch (key->keycode) {
     case VYR_KEY_LEFT:
       return Before(editor, at);
     case VYR_KEY_RIGHT:
@@ -197,20 +249,25 @@ static int Target(const Editor *editor, VYR_Keycode key) {
       return PositionAt(editor, place.x, place.y - place.h / 2);
     case VYR_KEY_DOWN:
       return PositionAt(editor, place.x, place.y + place.h * 3 / 2);
+    case VYR_KEY_PAGE_UP:
+      return PositionAt(editor, place.x, place.y + place.h * 3 / 2 - height);
+    case VYR_KEY_PAGE_DOWN:
+      return PositionAt(editor, place.x, place.y - place.h / 2 + height);
     case VYR_KEY_HOME: {
       TTF_SubString line;
+      if (key->mod & VYR_MOD_CTRL) return 0;
       TTF_GetTextSubStringForLine(editor->text, At(editor, at).line_index, &line);
       return line.offset;
     }
     case VYR_KEY_END:
-      return EndOfLine(editor, At(editor, at).line_index);
+      return key->mod & VYR_MOD_CTRL ? Length(editor) : EndOfLine(editor, At(editor, at).line_index);
     default:
       return -1;
   }
 }
 
 static void HandleKey(Editor *editor, const VYR_KeyboardEvent *key) {
-  const int at = editor->cursor, target = Target(editor, key->keycode);
+  const int at = editor->cursor, target = Target(editor, key);
   const bool selected = at != editor->anchor;
   if (target >= 0) {
     editor->cursor = target;
@@ -254,6 +311,9 @@ static void HandleEvent(Editor *editor, const VYR_Event *event) {
         editor->cursor =
             PositionAt(editor, (int)event->motion.x - kMargin, (int)event->motion.y - kMargin + editor->scroll);
       break;
+    case VYR_EVENT_MOUSE_WHEEL:
+      Scroll(editor, (int)(event->wheel.y * -60));
+      break;
     default:
       if (event->type == editor->opened) OpenFile(editor, event->user.data1);
       if (event->type == editor->named) SaveAs(editor, event->user.data1);
@@ -282,8 +342,9 @@ static void Draw(Editor *editor) {
   TTF_SetTextWrapWidth(editor->text, width > 2 * kMargin ? width - 2 * kMargin : 1);
   const VYR_Rect place = CursorAt(editor, editor->cursor);
   const int below = place.y + place.h + 2 * kMargin - height;
-  if (editor->scroll < below) editor->scroll = below;
-  if (editor->scroll > place.y) editor->scroll = place.y;
+  if (editor->revealed != editor->cursor && editor->scroll < below) editor->scroll = below;
+  if (editor->revealed != editor->cursor && editor->scroll > place.y) editor->scroll = place.y;
+  editor->revealed = editor->cursor;
 
   VYR_SetRenderDrawColor(editor->renderer, 250, 248, 240, 255);
   VYR_RenderClear(editor->renderer);
@@ -306,21 +367,13 @@ static bool OpenFonts(Editor *editor, const char *const *files, int count) {
   return editor->font_count || VYR_SetError("there is no font: please name one");
 }
 
-/* The file needn't be there yet. NULL: the one in the settings. */
+/* NULL: the one in the settings. */
 static bool LoadFirstFile(Editor *editor, const char *file) {
-  char *folder = file ? NULL : VYR_GetPrefPath(NULL, "Notes");
+  char *folder = file ? NULL : VYR_GetPrefPath(NULL, "Notes"), *path = NULL;
   if (!file && !folder) return false;
-  VYR_FormatAllocString(&editor->path, "%s%s", file ? file : folder, file ? "" : "notes.txt");
+  VYR_FormatAllocString(&path, "%s%s", file ? file : folder, file ? "" : "notes.txt");
   VYR_FreeMemory(folder);
-  if (!editor->path) return false;
-  if (!VYR_GetPathInfo(editor->path, NULL)) return true;
-  size_t size;
-  char *text = VYR_LoadFile(editor->path, &size);
-  const bool good = text && (strlen(text) == size || VYR_SetError("%s is no text", editor->path));
-  if (good) Replace(editor, 0, 0, text);
-  VYR_FreeMemory(text);
-  SetChanged(editor, false);
-  return good;
+  return path && Load(editor, path);
 }
 
 static bool Open(Editor *editor, const char *const *fonts, int font_count, const char *file) {
@@ -346,9 +399,7 @@ int main(int argc, char *argv[]) {
   if (count) fonts = named;
   if (!count) count = sizeof kFonts / sizeof *kFonts;
   if (!VYR_Init(VYR_INIT_VIDEO) || !Open(&editor, fonts, count, argc > 1 ? argv[1] : NULL)) {
-    VYR_LogError(0, "Notes can't start: %s", VYR_GetError());
-    VYR_Quit();
-    return 1;
+    return fprintf(stderr, "%s\n", VYR_GetError()), 1;
   }
   while (editor.running) {
     Draw(&editor);
@@ -358,10 +409,8 @@ int main(int argc, char *argv[]) {
   }
   TTF_DestroyText(editor.text);
   TTF_DestroyRendererTextEngine(editor.engine);
-  TTF_Quit();
+  TTF_Quit(); /* closes the fonts, too */
   VYR_FreeMemory(editor.path);
-  VYR_DestroyRenderer(editor.renderer);
-  VYR_DestroyWindow(editor.window);
   VYR_Quit();
   return 0;
 }

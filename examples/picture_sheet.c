@@ -1,15 +1,17 @@
 /* Draws one picture in many ways - formats, sizes, blend modes, angles, tiles - and saves the sheet:
-     picture_sheet [FILE.bmp] */
+     picture_sheet [FILE]     its ending names the format: png, jpg, bmp, ... */
+#include <stdio.h>
 #include <stdlib.h>
 #include <vyr3/VYR_main.h>
 #include <vyr3/vyr3.h>
+#include <vyr3_image.h>
 
-enum { CELL_WIDTH = 200, CELL_HEIGHT = 150, COLUMNS = 6, ROWS = 6 };
+enum { kCellWidth = 200, kCellHeight = 150, kColumns = 6, kRows = 6 };
 
 /* The surface, if there was memory for it. */
 static VYR_Surface *Made(VYR_Surface *surface) {
   if (surface) return surface;
-  VYR_Log("%s", VYR_GetError());
+  fprintf(stderr, "%s\n", VYR_GetError());
   exit(1);
 }
 
@@ -71,8 +73,8 @@ static int next_cell;
 
 /* The next cell, filled with the picture or empty. */
 static VYR_Rect Cell(bool with_photo) {
-  VYR_Rect cell = {next_cell % COLUMNS * CELL_WIDTH + 4, next_cell / COLUMNS * CELL_HEIGHT + 4, CELL_WIDTH - 8,
-                   CELL_HEIGHT - 8};
+  VYR_Rect cell = {next_cell % kColumns * kCellWidth + 4, next_cell / kColumns * kCellHeight + 4, kCellWidth - 8,
+                   kCellHeight - 8};
   next_cell++;
   VYR_SetSurfaceClipRect(sheet, &cell);
   if (with_photo) VYR_BlitSurface(photo, NULL, sheet, &cell);
@@ -85,7 +87,7 @@ static void DrawFormats(void) {
   for (int i = 0; i < 6; i++) {
     VYR_Rect cell = Cell(false);
     VYR_Surface *converted = VYR_ConvertSurface(photo, formats[i]);
-    if (!converted || !VYR_BlitSurface(converted, NULL, sheet, &cell)) VYR_Log("%s", VYR_GetError());
+    if (!converted || !VYR_BlitSurface(converted, NULL, sheet, &cell)) fprintf(stderr, "%s\n", VYR_GetError());
     VYR_DestroySurface(converted);
   }
 }
@@ -173,9 +175,10 @@ static void DrawTiles(VYR_Surface *ball) {
 }
 
 int main(int argc, char *argv[]) {
-  const char *file = argc > 1 ? argv[1] : "picture_sheet.bmp";
-  sheet = Made(VYR_CreateSurface(COLUMNS * CELL_WIDTH, ROWS * CELL_HEIGHT, VYR_PIXELFORMAT_XRGB8888));
-  photo = MakePhoto(CELL_WIDTH - 8, CELL_HEIGHT - 8);
+  const char *file = argc > 1 ? argv[1] : "picture_sheet.png";
+  if (!VYR_Init(0)) return fprintf(stderr, "%s\n", VYR_GetError()), 1;
+  sheet = Made(VYR_CreateSurface(kColumns * kCellWidth, kRows * kCellHeight, VYR_PIXELFORMAT_XRGB8888));
+  photo = MakePhoto(kCellWidth - 8, kCellHeight - 8);
   VYR_Surface *ball = MakeBall(64);
   VYR_FillSurfaceRect(sheet, NULL, 0x303030);
   DrawFormats();
@@ -184,11 +187,11 @@ int main(int argc, char *argv[]) {
   DrawStars();
   DrawTurned();
   DrawTiles(ball);
-  bool saved = VYR_SaveBMP(sheet, file);
-  VYR_Log("%s%s%s", file, saved ? "" : ": ", saved ? "" : VYR_GetError());
+  if (!IMG_Save(sheet, file)) return fprintf(stderr, "%s\n", VYR_GetError()), 1;
+  printf("%s\n", file);
   VYR_DestroySurface(ball);
   VYR_DestroySurface(photo);
   VYR_DestroySurface(sheet);
   VYR_Quit();
-  return saved ? 0 : 1;
+  return 0;
 }

@@ -1,8 +1,9 @@
 /* A small player:  play SOUND...   It plays any number of files, and fades from one over to the next. In a terminal the
    space bar pauses, the cursor keys seek and change the volume, < and > move the sound to the sides, N takes the next
-   file and Q ends. */
+   file and Q ends. MIDI songs need instruments: TIMIDITY_SOUNDFONT names them, or they are Debian's, if installed. */
 #include <signal.h>
 #include <stdio.h>
+#include <stdlib.h>
 #include <string.h>
 #include <termios.h>
 #include <unistd.h>
@@ -122,6 +123,16 @@ static void PressKey(Player *player, const char *key) {
 
 static void PrintTime(int64_t ms) { printf("%d:%02d", (int)(ms / 60000), (int)(ms / 1000 % 60)); }
 
+/* Without what a terminal would take for an order. */
+static void PrintTitle(const char *title) {
+  for (uint32_t character; (character = VYR_StepUTF8(&title, NULL));) {
+    char bytes[4];
+    if (character >= ' ' && (character < 0x7F || character >= 0xA0))
+      fwrite(bytes, 1, (size_t)(VYR_EncodeUTF8(character, bytes) - bytes), stdout);
+  }
+}
+
+/* One line, which the terminal cuts at its edge. */
 static void PrintState(const Player *player) {
   MIX_Track *track = Current(player);
   MIX_Audio *audio = MIX_GetTrackAudio(track);
@@ -129,22 +140,24 @@ static void PrintState(const Player *player) {
   const char *path = VYR_GetStringProperty(MIX_GetAudioProperties(audio), MIX_PROP_AUDIO_LOAD_PATH_STRING, "");
   const char *slash = strrchr(path, '/');
   const int64_t duration = MIX_GetAudioDuration(audio);
-  printf("\r\033[K%s %.40s  ", MIX_TrackPaused(track) ? "||" : " >", title ? title : slash ? slash + 1 : path);
+  printf("\r\033[?7l%s ", MIX_TrackPaused(track) ? "||" : " >");
   PrintTime(MIX_TrackFramesToMS(track, MIX_GetTrackPlaybackPosition(track)));
   if (duration >= 0) printf(" / "), PrintTime(MIX_AudioFramesToMS(audio, duration));
   printf("  volume %.0f%%", player->volume * 100);
   if (player->balance < -.05f) printf("  %.0f%% left", player->balance * -100);
   if (player->balance > .05f) printf("  %.0f%% right", player->balance * 100);
+  printf("  ");
+  PrintTitle(title ? title : slash ? slash + 1 : path);
+  printf("\033[K\033[?7h");
   fflush(stdout);
 }
 
 int main(int argc, char *argv[]) {
+  static const char kInstruments[] = "/usr/share/sounds/sf2/default-GM.sf2";
   Player player = {NULL};
   bool terminal;
-  if (argc < 2) {
-    fprintf(stderr, "usage: play SOUND...\n");
-    return 2;
-  }
+  if (argc < 2) return fprintf(stderr, "usage: play SOUND...\n"), 2;
+  if (!access(kInstruments, R_OK)) setenv("TIMIDITY_SOUNDFONT", kInstruments, 0);
   player.files = argv;
   player.count = argc;
   player.volume = 1;
@@ -152,10 +165,7 @@ int main(int argc, char *argv[]) {
   /* Only if that worked, or the message would be that of the next failure. */
   if (player.mixer) player.tracks[0] = MIX_CreateTrack(player.mixer);
   if (player.tracks[0]) player.tracks[1] = MIX_CreateTrack(player.mixer);
-  if (!player.tracks[1]) {
-    fprintf(stderr, "%s\n", VYR_GetError());
-    return 1;
-  }
+  if (!player.tracks[1]) return fprintf(stderr, "%s\n", VYR_GetError()), 1;
   LoadNext(&player);
   if (!player.audio) return 1;
   terminal = OpenTerminal();

@@ -8,7 +8,7 @@
 #include <vyr3/VYR_main.h>
 #include <vyr3/vyr3.h>
 
-enum { MAX_LANTERNS = 2000, LANTERN_SIZES = 4 };
+enum { kMostLanterns = 2000, kLanternSizes = 4 };
 
 typedef struct Lantern {
   float x, y, speed, phase;
@@ -19,8 +19,8 @@ typedef struct Show {
   VYR_Window *window;
   VYR_Renderer *renderer;
   VYR_Texture *sky; /* as large as the window; drawn anew when that changes */
-  VYR_Texture *wave, *lanterns[LANTERN_SIZES];
-  Lantern flying[MAX_LANTERNS];
+  VYR_Texture *wave, *lanterns[kLanternSizes];
+  Lantern flying[kMostLanterns];
   int count, w, h;
 } Show;
 
@@ -109,9 +109,9 @@ static void DrawCrystal(Show *show, float time) {
 }
 
 static void Release(Show *show, float x, float y, int count) {
-  for (; count > 0 && show->count < MAX_LANTERNS; --count) {
+  for (; count > 0 && show->count < kMostLanterns; --count) {
     Lantern *lantern = &show->flying[show->count++];
-    lantern->size = (int)Random(0, LANTERN_SIZES - 0.01f);
+    lantern->size = (int)Random(0, kLanternSizes - 0.01f);
     lantern->x = x + Random(-30, 30), lantern->y = y + Random(-30, 30);
     lantern->speed = Random(12, 26) * (1 + lantern->size * 0.5f), lantern->phase = Random(0, 6);
   }
@@ -132,12 +132,14 @@ static void DrawLanterns(Show *show, float time, float step) {
 }
 
 static void DrawSea(Show *show, float time) {
+  float scale = show->h / 640.0f; /* each row reaches the next one in windows of any height */
   int row;
   for (row = 0; row < 4; ++row) {
-    float shift = 128 - fmodf(time * (12 + 9 * row) + 40 * row, 128);
-    VYR_FRect place = {-shift, show->h * (0.80f + 0.055f * row) + 4 * sinf(time + row), show->w + 256.0f, 64};
+    float shift = 128 - fmodf(time * (12 + 9 * row) + 40 * row, 128), rise = 4 * sinf(time + row);
+    VYR_FRect place = {-shift * scale, show->h * (0.80f + 0.055f * row) + rise * scale, show->w + 256 * scale,
+                       64 * scale};
     VYR_SetTextureColorMod(show->wave, (uint8_t)(130 + 40 * row), (uint8_t)(130 + 40 * row), (uint8_t)(150 + 30 * row));
-    VYR_RenderTextureTiled(show->renderer, show->wave, NULL, 1, &place);
+    VYR_RenderTextureTiled(show->renderer, show->wave, NULL, scale, &place);
   }
 }
 
@@ -157,7 +159,7 @@ static bool Answer(Show *show, const VYR_Event *event) {
   if (event->type == VYR_EVENT_QUIT) return false;
   if (event->type == VYR_EVENT_MOUSE_BUTTON_DOWN) Release(show, event->button.x, event->button.y, 20);
   if (event->type == VYR_EVENT_KEY_DOWN && event->key.keycode == VYR_KEY_ESCAPE) return false;
-  if (event->type == VYR_EVENT_KEY_DOWN && event->key.keycode == 'f') {
+  if (event->type == VYR_EVENT_KEY_DOWN && event->key.keycode == 'f' && !event->key.repeat) {
     VYR_SetWindowFullscreen(show->window, !(VYR_GetWindowFlags(show->window) & VYR_WINDOW_FULLSCREEN));
   }
   return true;
@@ -171,7 +173,7 @@ static bool Prepare(Show *show) {
   }
   VYR_SetRenderVSync(show->renderer, 1);
   show->wave = MakeWave(show->renderer);
-  for (i = 0; i < LANTERN_SIZES; ++i) {
+  for (i = 0; i < kLanternSizes; ++i) {
     show->lanterns[i] = MakeLantern(show->renderer, 28 + 14 * i);
     if (!show->lanterns[i]) return false;
   }
@@ -195,7 +197,10 @@ int main(int argc, char *argv[]) {
   while (running) {
     VYR_Event event;
     int w, h;
-    while (VYR_PollEvent(&event)) running = Answer(&show, &event) && running;
+    /* As an icon, the window waits until it is seen again. */
+    while (running && VYR_WaitEventTimeout(&event, VYR_GetWindowFlags(show.window) & VYR_WINDOW_MINIMIZED ? -1 : 0)) {
+      running = Answer(&show, &event);
+    }
     time = (VYR_GetTicksNS() - start) / 1e9f;
     VYR_GetRenderOutputSize(show.renderer, &w, &h);
     if (w != show.w || h != show.h) {
@@ -205,7 +210,7 @@ int main(int argc, char *argv[]) {
     while (show.count < 60) Release(&show, Random(0, (float)w), Random(0, h * 0.8f), 1);
     VYR_RenderTexture(show.renderer, show.sky, NULL, NULL);
     DrawCrystal(&show, time);
-    DrawLanterns(&show, time, time - former);
+    DrawLanterns(&show, time, fminf(time - former, 0.1f));
     DrawSea(&show, time);
     DrawText(&show, rate);
     if (seconds > 0 && time >= seconds) {

@@ -1,7 +1,9 @@
 /* Shows a picture, and the others of its folder. Animations play, again and again.
 
-   Left and right: the one before or after. Wheel: closer or farther, at the pointer. O: another file. F: full screen.
-   Escape: leave. */
+     viewer [PICTURE or FOLDER]
+
+   Left and right: the one before or after. Wheel: closer or farther, at the pointer. Mouse button: move it. O: another
+   file. F: full screen. Escape: leave. */
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
@@ -9,15 +11,18 @@
 #include <vyr3/vyr3.h>
 #include <vyr3_image.h>
 
+enum { kSizes = 6 };
+
 typedef struct Viewer {
   VYR_Window *window;
   VYR_Renderer *renderer;
-  VYR_Texture *picture;
+  VYR_Texture *sizes[kSizes];    /* the picture, then copies, each half as large as the one before */
   IMG_AnimationDecoder *decoder; /* has the frames to come; NULL: the picture stands still */
   uint64_t next_frame;           /* when it is due, in milliseconds */
   int frames;                    /* shown so far */
   char **files;                  /* names in the folder, sorted */
   int count, current;
+  int steps; /* how far the user wants to go from there */
   char folder[1024];
   VYR_EventType opened; /* the user chose another file */
   float zoom, x, y;     /* where the picture's middle lies, seen from the window's, in pixels */
@@ -32,29 +37,36 @@ static const char *NameOf(const char *file) {
   return end ? end + 1 : file;
 }
 
-/* The folder of the picture, and the picture's place in it. */
+/* The folder of the picture, and the picture's place in it; before the first one if it isn't there. */
 static bool ListFolder(Viewer *viewer, const char *file) {
   const char *name = NameOf(file);
-  int length = (int)(name - file), i;
-  if (length >= (int)sizeof viewer->folder) return false;
+  int length = (int)(name - file);
+  if (length >= (int)sizeof viewer->folder) return VYR_SetError("The path is too long");
   snprintf(viewer->folder, sizeof viewer->folder, "%.*s", length, file);
   VYR_FreeMemory(viewer->files);
   viewer->files = VYR_GlobDirectory(length ? viewer->folder : ".", "*.*", 0, &viewer->count);
   if (!viewer->files) return false;
   qsort(viewer->files, (size_t)viewer->count, sizeof *viewer->files, CompareNames);
-  for (i = 0; i < viewer->count; ++i) {
+  viewer->current = -1;
+  for (int i = 0; i < viewer->count; ++i) {
     if (!strcmp(viewer->files[i], name)) viewer->current = i;
   }
   return true;
 }
 
+/* Each pixel that is drawn mixes four of a texture. Smaller copies keep large pictures from losing all others. */
 static bool ShowSurface(Viewer *viewer, VYR_Surface *surface) {
-  VYR_Texture *picture = VYR_CreateTextureFromSurface(viewer->renderer, surface);
+  VYR_Surface *copy = VYR_ConvertSurface(surface, VYR_PIXELFORMAT_ARGB8888);
   VYR_DestroySurface(surface);
-  if (!picture) return false;
-  VYR_DestroyTexture(viewer->picture);
-  viewer->picture = picture;
-  return true;
+  for (int i = 0; i < kSizes; ++i) {
+    VYR_Surface *former = copy;
+    VYR_DestroyTexture(viewer->sizes[i]);
+    viewer->sizes[i] = copy ? VYR_CreateTextureFromSurface(viewer->renderer, copy) : NULL;
+    copy = copy ? VYR_ScaleSurface(copy, (copy->w + 1) / 2, (copy->h + 1) / 2, VYR_SCALEMODE_LINEAR) : NULL;
+    VYR_DestroySurface(former);
+  }
+  VYR_DestroySurface(copy);
+  return viewer->sizes[0];
 }
 
 static void StopPlaying(Viewer *viewer) {
@@ -80,13 +92,24 @@ static void ShowNextFrame(Viewer *viewer) {
   if (viewer->next_frame < now) viewer->next_frame = now; /* too late for this one: don't hurry after it */
 }
 
+/* Drawings have no size of their own: twice the window's keeps them sharp when it grows. NULL: the file is none. */
+static VYR_Surface *LoadDrawing(Viewer *viewer, const char *file) {
+  VYR_IOStream *source = morphos_file_open(file, "rb");
+  VYR_Surface *drawing = NULL;
+  int w, h;
+  VYR_GetRenderOutputSize(viewer->renderer, &w, &h);
+  if (source && IMG_IsSVG(source)) drawing = IMG_LoadSizedSVGFromStream(source, 2 * w, 2 * h);
+  if (source) VYR_CloseIO(source);
+  return drawing;
+}
+
 static bool ShowFile(Viewer *viewer, const char *file) {
-  IMG_AnimationDecoder *decoder = IMG_CreateAnimationDecoder(file);
-  VYR_Surface *frame;
-  uint64_t duration;
-  if (!decoder) return false;
-  if (!IMG_GetAnimationDecoderFrame(decoder, &frame, &duration) || !ShowSurface(viewer, frame)) {
-    IMG_CloseAnimationDecoder(decoder);
+  VYR_Surface *frame = LoadDrawing(viewer, file);
+  IMG_AnimationDecoder *decoder = frame ? NULL : IMG_CreateAnimationDecoder(file);
+  uint64_t duration = 0;
+  if (!frame && !decoder) return false;
+  if ((decoder && !IMG_GetAnimationDecoderFrame(decoder, &frame, &duration)) || !ShowSurface(viewer, frame)) {
+    if (decoder) IMG_CloseAnimationDecoder(decoder);
     return false;
   }
   StopPlaying(viewer);
@@ -98,15 +121,15 @@ static bool ShowFile(Viewer *viewer, const char *file) {
   return true;
 }
 
-/* The next file that is a picture, in the direction of step. */
-static void ShowNext(Viewer *viewer, int step) {
-  int tries;
-  for (tries = 0; tries < viewer->count; ++tries) {
+/* Goes on by that many files, and over those that are no pictures. */
+static bool ShowNext(Viewer *viewer, int steps) {
+  for (int tries = 0; tries < viewer->count; ++tries, steps = steps < 0 ? -1 : 1) {
     char file[2048];
-    viewer->current = (viewer->current + step + viewer->count) % viewer->count;
+    viewer->current = (viewer->current + steps % viewer->count + viewer->count) % viewer->count;
     snprintf(file, sizeof file, "%s%s", viewer->folder, viewer->files[viewer->current]);
-    if (ShowFile(viewer, file)) return;
+    if (ShowFile(viewer, file)) return true;
   }
+  return VYR_SetError("There is no picture in this folder");
 }
 
 /* The dialog answers on a thread of its own: the path comes as an event. */
@@ -124,24 +147,35 @@ static void AskForFile(Viewer *viewer) {
   VYR_ShowOpenFileDialog(TakeAnswer, viewer, viewer->window, &pictures, 1, viewer->folder, false);
 }
 
-static void Open(Viewer *viewer, const char *file) {
-  if (!ListFolder(viewer, file) || !ShowFile(viewer, file))
-    VYR_ShowSimpleMessageBox(VYR_MESSAGEBOX_ERROR, file, VYR_GetError(), viewer->window);
+static void Open(Viewer *viewer, const char *path) {
+  VYR_PathInfo info;
+  bool is_folder = VYR_GetPathInfo(path, &info) && info.type == VYR_PATHTYPE_DIRECTORY;
+  char file[1024];
+  snprintf(file, sizeof file, "%s%s", path, is_folder && *NameOf(path) ? "/" : "");
+  if (!ListFolder(viewer, file) || !(is_folder ? ShowNext(viewer, 1) : ShowFile(viewer, path)))
+    VYR_ShowSimpleMessageBox(VYR_MESSAGEBOX_ERROR, path, VYR_GetError(), viewer->window);
+}
+
+static void DrawPicture(Viewer *viewer, int w, int h) {
+  float picture_w = (float)viewer->sizes[0]->w, picture_h = (float)viewer->sizes[0]->h;
+  float scale = viewer->zoom * (w / picture_w < h / picture_h ? w / picture_w : h / picture_h);
+  VYR_FRect place = {0, 0, picture_w * scale, picture_h * scale};
+  int size = 0;
+  place.x = w * 0.5f + viewer->x - place.w / 2, place.y = h * 0.5f + viewer->y - place.h / 2;
+  while (size + 1 < kSizes && viewer->sizes[size + 1] && (float)viewer->sizes[size + 1]->w >= place.w) ++size;
+  VYR_RenderTexture(viewer->renderer, viewer->sizes[size], NULL, &place);
 }
 
 static void Draw(Viewer *viewer) {
-  VYR_SetRenderDrawColor(viewer->renderer, 32, 32, 36, 255);
+  int w, h;
+  VYR_GetRenderOutputSize(viewer->renderer, &w, &h);
+  VYR_SetRenderDrawColor(viewer->renderer, 118, 118, 122, 255); /* black and white drawings are seen alike */
   VYR_RenderClear(viewer->renderer);
-  if (viewer->picture) {
-    int w, h;
-    float scale, picture_w = (float)viewer->picture->w, picture_h = (float)viewer->picture->h;
-    VYR_FRect place;
-    VYR_GetRenderOutputSize(viewer->renderer, &w, &h);
-    scale = w / picture_w < h / picture_h ? w / picture_w : h / picture_h;
-    place.w = picture_w * scale * viewer->zoom, place.h = picture_h * scale * viewer->zoom;
-    place.x = w * 0.5f + viewer->x - place.w / 2, place.y = h * 0.5f + viewer->y - place.h / 2;
-    VYR_RenderTexture(viewer->renderer, viewer->picture, NULL, &place);
-  }
+  VYR_SetRenderDrawColor(viewer->renderer, 255, 255, 255, 255);
+  if (viewer->sizes[0])
+    DrawPicture(viewer, w, h);
+  else
+    VYR_RenderDebugText(viewer->renderer, 20, 20, "O: open a picture   Escape: leave");
   VYR_RenderPresent(viewer->renderer);
 }
 
@@ -156,32 +190,44 @@ static void Zoom(Viewer *viewer, const VYR_MouseWheelEvent *wheel) {
   viewer->x = x + (viewer->x - x) * factor, viewer->y = y + (viewer->y - y) * factor;
 }
 
+/* A key that is held goes on by one picture whenever one has been shown, however long that takes. */
+static void Step(Viewer *viewer, int step, bool is_held) {
+  if (!is_held || !viewer->steps) viewer->steps += step;
+}
+
 /* False when the user wants to leave. */
-static bool Answer(Viewer *viewer, const VYR_Event *event) {
-  if (event->type == VYR_EVENT_QUIT) return false;
-  if (event->type == VYR_EVENT_MOUSE_WHEEL) Zoom(viewer, &event->wheel);
-  if (event->type == viewer->opened) {
-    Open(viewer, event->user.data1);
-    VYR_FreeMemory(event->user.data1);
-  }
-  if (event->type != VYR_EVENT_KEY_DOWN) return true;
-  switch (event->key.keycode) {
+static bool HandleKey(Viewer *viewer, const VYR_KeyboardEvent *key) {
+  switch (key->keycode) {
     case VYR_KEY_ESCAPE:
       return false;
     case VYR_KEY_RIGHT:
-      ShowNext(viewer, 1);
+      Step(viewer, 1, key->repeat);
       break;
     case VYR_KEY_LEFT:
-      ShowNext(viewer, -1);
+      Step(viewer, -1, key->repeat);
       break;
     case 'o':
       AskForFile(viewer);
       break;
     case 'f':
-      VYR_SetWindowFullscreen(viewer->window, !(VYR_GetWindowFlags(viewer->window) & VYR_WINDOW_FULLSCREEN));
+      if (!key->repeat)
+        VYR_SetWindowFullscreen(viewer->window, !(VYR_GetWindowFlags(viewer->window) & VYR_WINDOW_FULLSCREEN));
       break;
     default:
       break;
+  }
+  return true;
+}
+
+static bool HandleEvent(Viewer *viewer, const VYR_Event *event) {
+  if (event->type == VYR_EVENT_QUIT) return false;
+  if (event->type == VYR_EVENT_KEY_DOWN) return HandleKey(viewer, &event->key);
+  if (event->type == VYR_EVENT_MOUSE_WHEEL) Zoom(viewer, &event->wheel);
+  if (event->type == VYR_EVENT_MOUSE_MOTION && event->motion.state)
+    viewer->x += event->motion.xrel, viewer->y += event->motion.yrel;
+  if (event->type == viewer->opened) {
+    Open(viewer, event->user.data1);
+    VYR_FreeMemory(event->user.data1);
   }
   return true;
 }
@@ -203,16 +249,16 @@ int main(int argc, char *argv[]) {
     uint64_t now = VYR_GetTicks();
     int wait = !viewer.decoder ? -1 : viewer.next_frame > now ? (int)(viewer.next_frame - now) : 0;
     Draw(&viewer);
-    if (VYR_WaitEventTimeout(&event, wait)) { /* sleeps until something happens */
-      do running = Answer(&viewer, &event) && running;
-      while (VYR_PollEvent(&event));
-    } else if (!viewer.decoder) {
-      break;
+    /* Sleeps until something happens. */
+    for (bool more = VYR_WaitEventTimeout(&event, wait); more && running; more = VYR_PollEvent(&event)) {
+      running = HandleEvent(&viewer, &event);
     }
+    if (viewer.steps) ShowNext(&viewer, viewer.steps);
+    viewer.steps = 0;
     if (viewer.decoder && VYR_GetTicks() >= viewer.next_frame) ShowNextFrame(&viewer);
   }
   StopPlaying(&viewer);
   VYR_FreeMemory(viewer.files);
-  VYR_Quit();
+  VYR_Quit(); /* ends the window, its renderer and its textures, too */
   return 0;
 }

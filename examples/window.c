@@ -1,5 +1,6 @@
 /* Paper and a ball: the left button draws, the right one calls the ball. Each key has a colour of its own and tells its
    name in the title; F fills the screen and goes back, Escape ends. */
+#include <stdio.h>
 #include <vyr3/VYR_main.h>
 #include <vyr3/vyr3.h>
 
@@ -72,8 +73,7 @@ static bool MoveBall(App *app) {
 static bool HandleKey(App *app, const VYR_KeyboardEvent *key) {
   if (key->keycode == VYR_KEY_ESCAPE) return false;
   if (key->keycode == 'f' && !key->repeat) {
-    bool full = VYR_GetWindowFlags(app->window) & VYR_WINDOW_FULLSCREEN;
-    if (!VYR_SetWindowFullscreen(app->window, !full)) VYR_LogError(0, "No full screen: %s", VYR_GetError());
+    VYR_SetWindowFullscreen(app->window, !(VYR_GetWindowFlags(app->window) & VYR_WINDOW_FULLSCREEN));
   }
   char title[64];
   VYR_FormatString(title, sizeof title, "Paper - %s", VYR_GetKeyName(key->keycode));
@@ -102,11 +102,9 @@ static bool HandleEvent(App *app, const VYR_Event *event) {
 
 int main(void) {
   App app = {NULL, NULL, 0, {40, 40}, {320, 240}};
-  app.window = VYR_CreateWindow("Paper", 640, 480, VYR_WINDOW_RESIZABLE);
-  if (!app.window || !FitPaper(&app)) {
-    VYR_LogError(0, "No window: %s", VYR_GetError());
-    VYR_Quit();
-    return 1;
+  if (!VYR_Init(VYR_INIT_VIDEO) || !(app.window = VYR_CreateWindow("Paper", 640, 480, VYR_WINDOW_RESIZABLE)) ||
+      !FitPaper(&app)) {
+    return fprintf(stderr, "%s\n", VYR_GetError()), 1;
   }
   for (bool running = true; running;) {
     VYR_Event event;
@@ -116,7 +114,6 @@ int main(void) {
     for (; more && running; more = VYR_PollEvent(&event)) running = HandleEvent(&app, &event);
   }
   VYR_DestroySurface(app.paper);
-  VYR_DestroyWindow(app.window);
-  VYR_Quit();
+  VYR_Quit(); /* ends the window, too */
   return 0;
 }

@@ -4,6 +4,7 @@ vyr_package(LIBJPEG libjpeg "no jfif.library: JPEG files can't be written")
 vyr_package(LIBTIFF libtiff-4>=4.5 "no TIFF files")
 vyr_package(VORBISFILE vorbisfile "no Ogg files")
 vyr_package(FREETYPE freetype2 REQUIRED)  # only its types
+vyr_package(FRIBIDI fribidi REQUIRED)
 target_link_options(morphos PRIVATE -Wl,--as-needed)
 vyr_opened(librsvg-2.so.2 "some coloured glyphs in one colour")
 vyr_opened(libOSMesa.so.8 "no OpenGL")

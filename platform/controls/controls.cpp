@@ -201,13 +201,18 @@ void Label::Place(const Area &area) {
   scroller_.Set({area.right - Scroller::kWidth, area.top, area.right, area.bottom}, int(lines_.size()), seen);
 }
 
+int Label::LeftOf(std::string_view line) const {
+  if (!BeginsOnTheRight(line)) return area_.left;
+  return area_.right - (scroller_.IsNeeded() ? Scroller::kWidth + 6 : 0) - StringWidth(line);
+}
+
 void Label::Draw(const Canvas &canvas) {
   Canvas inside = {canvas.bitmap, Intersect(canvas.clip, area_)};
   int y = area_.top + kLineGap;
   if (lines_.size() == 1) y = (area_.top + area_.bottom - kTextHeight) / 2;  // stands beside a control
   int end = std::min(scroller_.first() + scroller_.seen(), int(lines_.size()));
   for (int i = scroller_.first(); i < end; ++i, y += kLineHeight)
-    DrawString(inside, area_.left, y, lines_[size_t(i)], kInk);
+    DrawString(inside, LeftOf(lines_[size_t(i)]), y, lines_[size_t(i)], kInk);
   scroller_.Draw(canvas);
   if (focus && scroller_.IsNeeded())
     DrawFrame(canvas, {area_.right - Scroller::kWidth, area_.top, area_.right, area_.bottom}, kChosen, kChosen);

@@ -200,10 +200,11 @@ class Label : public Control {
 
  private:
   void Wrap(int width);
+  int LeftOf(std::string_view line) const;
 
   std::string text_;
   int wrapped_ = -1;  // the width that the lines are for
-  std::vector<std::string_view> lines_;
+  std::vector<std::string> lines_;
   Scroller scroller_;
   bool is_scrolling_ = false;
 };

@@ -10,6 +10,14 @@ namespace {
 constexpr int kInset = 5;
 
 bool IsText(uint32_t character) { return character >= ' ' && (character < 0x7F || character >= 0xA0); }
+
+// Where a cursor stands that is before this byte, or behind the last one.
+int CursorIn(const std::vector<PlacedLetter> &letters, size_t place) {
+  for (const PlacedLetter &letter : letters)
+    if (letter.start >= place) return letter.leftwards ? letter.right : letter.left;
+  if (letters.empty()) return 0;
+  return letters.back().leftwards ? letters.back().left : letters.back().right;
+}
 }  // namespace
 
 void TextField::SetText(std::string text) {
@@ -83,15 +91,15 @@ size_t TextField::WordAfter(size_t place) const {
 
 size_t TextField::At(int x) const {
   x += scroll_ - area_.left - kInset;
-  size_t place = 0;
-  int left = 0;
-  while (place < text_.size()) {
-    size_t next = After(place);
-    int width = StringWidth(std::string_view(text_).substr(place, next - place));
-    if (x < left + width / 2) break;
-    left += width, place = next;
+  std::vector<PlacedLetter> letters = PlaceLetters(text_);
+  size_t nearest = 0;
+  int least = std::abs(CursorIn(letters, 0) - x);
+  for (size_t place = 0; place < text_.size();) {
+    place = After(place);
+    int distance = std::abs(CursorIn(letters, place) - x);
+    if (distance <= least) least = distance, nearest = place;
   }
-  return place;
+  return nearest;
 }
 
 void TextField::Move(size_t place, bool selecting) {
@@ -140,16 +148,14 @@ void TextField::Draw(const Canvas &canvas) {
 
   Canvas inside = {canvas.bitmap,
                    Intersect(canvas.clip, {field.left + 2, field.top + 2, field.right - 2, field.bottom - 2})};
-  auto width_to = [&](size_t place) { return StringWidth(std::string_view(text_).substr(0, place)); };
-  int cursor = width_to(cursor_), seen = field.Width() - 2 * kInset;
+  std::vector<PlacedLetter> letters = PlaceLetters(text_);
+  int cursor = CursorIn(letters, cursor_), seen = field.Width() - 2 * kInset;
   scroll_ = std::clamp(scroll_, std::max(cursor - seen + 1, 0), std::max(cursor, 0));
-  scroll_ = std::min(scroll_, std::max(width_to(text_.size()) - seen + 1, 0));
+  scroll_ = std::min(scroll_, std::max(StringWidth(text_) - seen + 1, 0));
   int left = field.left + kInset - scroll_, top = field.top + 4;
-  if (cursor_ != anchor_) {
-    int other = width_to(anchor_);
-    FillArea(inside, {left + std::min(cursor, other), top, left + std::max(cursor, other), top + kTextHeight},
-             focus ? kChosenPale : kBar);
-  }
+  for (const PlacedLetter &letter : letters)
+    if (letter.start >= std::min(cursor_, anchor_) && letter.start < std::max(cursor_, anchor_))
+      FillArea(inside, {left + letter.left, top, left + letter.right, top + kTextHeight}, focus ? kChosenPale : kBar);
   DrawString(inside, left, top, text_, kInk);
   if (focus) FillArea(inside, {left + cursor, top, left + cursor + 1, top + kTextHeight}, kInk);
 }

@@ -1,6 +1,9 @@
 #include "platform/graphics/drawing.h"
 
+#include <fribidi.h>
+
 #include <iterator>
+#include <numeric>
 
 #include "platform/charsets/inside.h"
 
@@ -16,7 +19,14 @@ struct Letter {
 
 constexpr int kBaseLine = 12, kHostSize = 13;
 
+// Marks that join, part or turn what stands beside them, or choose its colours.
+bool IsInvisible(uint32_t c) {
+  return (c >= 0x200B && c <= 0x200F) || (c >= 0x202A && c <= 0x202E) || (c >= 0x2060 && c <= 0x206F) ||
+         (c >= 0xFE00 && c <= 0xFE0F) || c == 0xFEFF;
+}
+
 Glyph FindGlyph(uint32_t character) {
+  if (IsInvisible(character)) return {};
   if (character < ' ') character = ' ';
   auto *letter = std::lower_bound(std::begin(kLetters), std::end(kLetters), character,
                                   [](const Letter &each, uint32_t wanted) { return each.character < wanted; });
@@ -44,20 +54,36 @@ void DrawGlyph(const Canvas &canvas, int x, int y, const Glyph &glyph, uint32_t 
 // Scripts without spaces break between any two characters.
 bool BreaksAnywhere(uint32_t character) { return character >= 0x2E80 && (character < 0xFB00 || character >= 0xFF00); }
 
-// How much of a text that is wider belongs on the first line.
-size_t FindBreak(std::string_view text, int width) {
-  size_t fits = FitString(text, width);
-  if (text[fits] == ' ') return fits;
-  size_t best = 0;
-  for (std::string_view rest = text.substr(0, fits); !rest.empty();) {
-    uint32_t character = NextUtf8(&rest);
-    if (character == ' ' || BreaksAnywhere(character)) best = fits - rest.size();
+int WidthOf(const PlacedLetter &letter) { return letter.right - letter.left; }
+
+// The first letter, from this one on, that belongs on the next line.
+size_t FindBreak(const std::vector<PlacedLetter> &letters, size_t first, int width) {
+  size_t end = first;
+  while (end < letters.size() && (width -= WidthOf(letters[end])) >= 0) ++end;
+  if (end == letters.size() || letters[end].character == ' ') return end;
+  for (size_t i = end; i > first; --i)
+    if (letters[i - 1].character == ' ' || BreaksAnywhere(letters[i - 1].character)) return i;
+  return std::max(end, first + 1);  // at least one, even if it doesn't fit
+}
+
+// Gives the letters their forms, and tells their order from left to right.
+std::vector<int> Arrange(std::vector<PlacedLetter> *letters) {
+  const int count = int(letters->size());
+  std::vector<int> order(letters->size());
+  std::iota(order.begin(), order.end(), 0);
+  auto is_plain = [](const PlacedLetter &letter) { return letter.character < 0x590; };  // before Hebrew
+  if (std::all_of(letters->begin(), letters->end(), is_plain)) return order;
+  std::vector<FriBidiChar> text, shown(letters->size());
+  std::vector<FriBidiLevel> levels(letters->size());
+  for (const PlacedLetter &letter : *letters) text.push_back(letter.character);
+  FriBidiParType side = FRIBIDI_PAR_ON;  // that of the first letter
+  if (!fribidi_log2vis(text.data(), count, &side, shown.data(), nullptr, order.data(), levels.data())) return order;
+  for (size_t i = 0; i < order.size(); ++i) {
+    PlacedLetter &letter = (*letters)[size_t(order[i])];
+    letter.character = shown[i];
+    letter.leftwards = FRIBIDI_LEVEL_IS_RTL(levels[size_t(order[i])]);
   }
-  if (best) return best;
-  if (fits) return fits;
-  std::string_view rest = text;  // not even one character fits
-  NextUtf8(&rest);
-  return text.size() - rest.size();
+  return order;
 }
 }  // namespace
 
@@ -74,51 +100,72 @@ void DrawFrame(const Canvas &canvas, const Area &a, uint32_t light, uint32_t dar
   FillArea(canvas, {a.right - 1, a.top, a.right, a.bottom}, dark);
 }
 
+std::vector<PlacedLetter> PlaceLetters(std::string_view text) {
+  std::vector<PlacedLetter> letters;
+  for (std::string_view rest = text; !rest.empty();) {
+    size_t start = text.size() - rest.size();
+    uint32_t character = NextUtf8(&rest);
+    letters.push_back({start, text.size() - rest.size(), character, false, 0, 0});
+  }
+  int x = 0;
+  for (int place : Arrange(&letters)) {
+    PlacedLetter &letter = letters[size_t(place)];
+    letter.left = x;
+    x += FindGlyph(letter.character).advance;
+    letter.right = x;
+  }
+  return letters;
+}
+
 void DrawString(const Canvas &canvas, int x, int y, std::string_view text, uint32_t color) {
-  while (!text.empty() && x < canvas.clip.right) {
-    Glyph glyph = FindGlyph(NextUtf8(&text));
-    DrawGlyph(canvas, x + glyph.left, y + kBaseLine - glyph.top, glyph, color);
-    x += glyph.advance;
+  for (const PlacedLetter &letter : PlaceLetters(text)) {
+    Glyph glyph = FindGlyph(letter.character);
+    DrawGlyph(canvas, x + letter.left + glyph.left, y + kBaseLine - glyph.top, glyph, color);
   }
 }
 
 int StringWidth(std::string_view text) {
   int width = 0;
-  while (!text.empty()) width += FindGlyph(NextUtf8(&text)).advance;
+  for (const PlacedLetter &letter : PlaceLetters(text)) width += WidthOf(letter);
   return width;
 }
 
-size_t FitString(std::string_view text, int width) {
-  std::string_view rest = text;
-  while (!rest.empty()) {
-    std::string_view next = rest;
-    width -= FindGlyph(NextUtf8(&next)).advance;
-    if (width < 0) break;
-    rest = next;
-  }
-  return text.size() - rest.size();
-}
-
 std::string ShortenString(std::string_view text, int width) {
-  if (FitString(text, width) == text.size()) return std::string(text);
+  if (StringWidth(text) <= width) return std::string(text);
   constexpr char kEllipsis[] = "\u2026";
-  return std::string(text.substr(0, FitString(text, width - StringWidth(kEllipsis)))) + kEllipsis;
+  width -= StringWidth(kEllipsis);
+  size_t length = 0;
+  for (const PlacedLetter &letter : PlaceLetters(text)) {
+    if ((width -= WidthOf(letter)) < 0) break;
+    length = letter.end;
+  }
+  return std::string(text.substr(0, length)) + kEllipsis;
 }
 
-std::vector<std::string_view> WrapString(std::string_view text, int width) {
-  std::vector<std::string_view> lines;
+bool BeginsOnTheRight(std::string_view text) {
+  while (!text.empty()) {
+    FriBidiCharType type = fribidi_get_bidi_type(NextUtf8(&text));
+    if (FRIBIDI_IS_STRONG(type)) return FRIBIDI_IS_RTL(type);
+  }
+  return false;
+}
+
+std::vector<std::string> WrapString(std::string_view text, int width) {
+  std::vector<std::string> lines;
   for (;;) {
-    std::string_view line = text.substr(0, text.find('\n'));
-    size_t length = line.size();
-    while (FitString(line, width) < line.size()) {
-      size_t end = FindBreak(line, width);
-      lines.push_back(line.substr(0, end));
-      line.remove_prefix(end);
-      while (!line.empty() && line.front() == ' ') line.remove_prefix(1);
-    }
-    lines.push_back(line);
-    if (length == text.size()) return lines;
-    text.remove_prefix(length + 1);
+    std::string_view paragraph = text.substr(0, text.find('\n'));
+    std::vector<PlacedLetter> letters = PlaceLetters(paragraph);
+    auto start = [&](size_t letter) { return letter < letters.size() ? letters[letter].start : paragraph.size(); };
+    const char *side = BeginsOnTheRight(paragraph) ? "\u200F" : "";  // an invisible letter
+    size_t first = 0;
+    do {
+      size_t end = FindBreak(letters, first, width);
+      lines.push_back(side + std::string(paragraph.substr(start(first), start(end) - start(first))));
+      while (end < letters.size() && letters[end].character == ' ') ++end;
+      first = end;
+    } while (first < letters.size());
+    if (paragraph.size() == text.size()) return lines;
+    text.remove_prefix(paragraph.size() + 1);
   }
 }
 }  // namespace morphos

@@ -120,6 +120,10 @@ TEST(Controls, TextFieldsAreEditedByKeys) {
   shown.Do([&] { name.SetText("ae\u0301"); });
   shown.Press(kBackspace);
   EXPECT_EQ(name.text(), "a");
+  // Hebrew ends on the left.
+  shown.Do([&] { name.SetText("אבג"), name.Press({.x = name.area().left + 6, .y = name.area().top + 10}); });
+  shown.Type("ד");
+  EXPECT_EQ(name.text(), "אבגד");
 }
 
 TEST(Controls, ListsScrollAndSelect) {
