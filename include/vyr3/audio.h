@@ -59,14 +59,18 @@ typedef struct VYR_AudioStream VYR_AudioStream;
 
 /* Runs before data is taken from a stream (put more then) or after some was put. Amounts are bytes. For streams on a
    device it runs on the device's thread, which sounds only as long as it isn't kept waiting: leave other devices alone
-   there, and don't end the library. */
+   there, and don't end the library.
+   The stream is locked meanwhile, and so is its device. So wait for no thread that may want them: if another one locks
+   your mutex and then calls VYR_PutAudioStreamData or VYR_PauseAudioDevice, a callback that locks the same mutex hangs
+   both. Nor wait for VYR_RunOnMainThread: the main thread may be closing the device. */
 typedef void (*VYR_AudioStreamCallback)(void *userdata, VYR_AudioStream *stream, int additional_amount,
                                         int total_amount);
 
-/* The stream no longer needs the buffer. */
+/* The stream no longer needs the buffer. It is locked here too. */
 typedef void (*VYR_AudioStreamDataCompleteCallback)(void *userdata, const void *buffer, int length);
 
-/* Sees, and may change, the floats that a device has mixed or recorded. Runs on the device's thread. */
+/* Sees, and may change, the floats that a device has mixed or recorded. Runs on the device's thread with the device
+   locked, and mustn't wait for what a VYR_AudioStreamCallback mustn't. */
 typedef void (*VYR_AudioPostmixCallback)(void *userdata, const VYR_AudioSpec *spec, float *buffer, int length);
 
 /* -- Formats -- */
@@ -82,14 +86,16 @@ int VYR_GetSilenceValueForFormat(VYR_AudioFormat format);   /* the byte to fill 
 /* A new stream, or NULL with an error. Either spec may be NULL and follow later. */
 VYR_AudioStream *VYR_CreateAudioStream(const VYR_AudioSpec *source_spec, const VYR_AudioSpec *destination_spec);
 
-/* Also closes the device that VYR_OpenAudioDeviceStream opened for the stream. NULL is ignored. */
+/* Also closes the device that VYR_OpenAudioDeviceStream opened for the stream. Ignored are NULL and a stream that has
+   gone, such as with the end of audio. */
 void VYR_DestroyAudioStream(VYR_AudioStream *stream);
 
 /* The stream's own properties, or 0 with an error. */
 VYR_PropertiesID VYR_GetAudioStreamProperties(VYR_AudioStream *stream);
 
-/* Between these two no other thread uses the stream. Calls nest. Call nothing for devices there: their threads may be
-   waiting for the stream. */
+/* Between these two no other thread uses the stream. Calls nest. Call nothing for devices there, except for their
+   names: their threads may be waiting for the stream. Destroying the stream unlocks it, and so does the end of audio.
+ */
 bool VYR_LockAudioStream(VYR_AudioStream *stream);
 bool VYR_UnlockAudioStream(VYR_AudioStream *stream);
 
@@ -138,8 +144,8 @@ bool VYR_FlushAudioStream(VYR_AudioStream *stream);
 bool VYR_ClearAudioStream(VYR_AudioStream *stream);
 
 /* Bytes that were put and not yet got, as they were put; -1 with an error. What a device plays now it got up to two of
-   its buffers earlier (see VYR_GetAudioDeviceFormat), on a Linux desktop another 40 to 80 ms: so a film finds the
-   picture that belongs to the sound. */
+   its buffers earlier (see VYR_GetAudioDeviceFormat), on a Linux desktop another 40 to 80 ms, or up to 320
+   with a slow sound server: so a film finds the picture that belongs to the sound. */
 int VYR_GetAudioStreamQueued(VYR_AudioStream *stream);
 
 /* Bytes that can be got now; -1 with an error. */

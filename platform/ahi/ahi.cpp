@@ -34,16 +34,22 @@ struct Output {
   Settings settings;
   int open_units = 0;
   std::string play_to;  // empty: the sound system
+  std::shared_ptr<const WavSound> recording;
+
+  std::mutex file_lock;  // guards what follows; taken before the other, and held while a pipe is full
   std::unique_ptr<WavWriter> file;
   const void *player = nullptr;  // the unit that has the file
   uint64_t file_end = 0;         // when its last sound ended
-  std::shared_ptr<const WavSound> recording;
 
   std::atomic<AudioPace> pace = AUDIO_REAL_TIME;
   std::atomic<uint64_t> gaps = 0;
 
   Output() {
     if (const char *path = secure_getenv("MORPHOS_SOUND")) play_to = path;
+  }
+  std::string PlaysTo() {
+    std::lock_guard guard(lock);
+    return play_to;
   }
 };
 Output &output = *new Output;  // never destroyed: libraries are closed while the program ends
@@ -125,6 +131,7 @@ class Unit {
   bool silent_ = true;                           // no sound came right after the last one
   uint64_t end_ = 0;                             // of the last sound
   uint64_t recording_since_ = 0, recorded_ = 0;  // recorded_ counts frames
+  uint64_t recorded_at_ = 0;                     // when the last recording was complete
 };
 
 Unit::~Unit() {
@@ -134,7 +141,7 @@ Unit::~Unit() {
   }
   changed_.notify_all();
   if (thread_.joinable()) thread_.join();
-  std::lock_guard guard(output.lock);
+  std::lock_guard guard(output.file_lock);
   if (output.player != this) return;
   output.player = nullptr;
   if (output.file) output.file->WriteSizes();
@@ -223,11 +230,7 @@ int8_t Unit::Play(AHIRequest *request, const SoundFormat &format) {
   uint64_t begin = silent_ ? Now() : end_;
   const uint64_t length = frames * kSecond / format.frequency;
   end_ = begin + length;
-  bool to_file;
-  {
-    std::lock_guard guard(output.lock);
-    to_file = !output.play_to.empty();
-  }
+  const bool to_file = !output.PlaysTo().empty();
   const uint8_t *order = format.channels <= 2 ? kSameOrder : to_file ? kFileOrder : kHostOrder;
   std::vector<uint8_t> samples(frames * format.FrameSize());
   auto render = format.bits == 32 ? Render<int32_t> : format.bits == 16 ? Render<int16_t> : Render<int8_t>;
@@ -259,12 +262,12 @@ bool Unit::UseHost(Byte *samples, size_t frames) {
 }
 
 void Unit::PlayToFile(const uint8_t *samples, size_t frames, const SoundFormat &format, uint64_t begin) {
-  std::lock_guard guard(output.lock);
+  std::lock_guard guard(output.file_lock);
   if (output.player && output.player != this) return;
   output.player = this;
   if (!output.file || output.file->format != format) {
     output.file.reset();
-    output.file = std::make_unique<WavWriter>(output.play_to.c_str(), format);
+    output.file = std::make_unique<WavWriter>(output.PlaysTo().c_str(), format);
   } else if (begin > output.file_end) {
     output.file->WriteSilence((begin - output.file_end) * format.frequency / kSecond);
   }
@@ -292,7 +295,10 @@ int8_t Unit::Record(AHIRequest *request, const SoundFormat &format) {
   size_t frames = request->length / format.FrameSize();
   bool whole;
   if (UseHost<&HostSound::Record>(static_cast<uint8_t *>(request->data), frames)) {
-    whole = !Aborted();
+    // Sound servers deliver several buffers in one lump. A card can't, and who gets requests back at once takes it for
+    // a broken one; but what came late must be caught up with.
+    whole = WaitUntil(recorded_at_ + frames * kSecond / format.frequency / 2, 0);
+    recorded_at_ = Now();
   } else {
     static const WavSound nothing;
     whole = output.pace == AUDIO_AT_ONCE ||
@@ -355,9 +361,10 @@ bool AHI_GetAudioAttrsA(uint32_t mode, AHIAudioCtrl *, const TagItem *tags) {
 }
 
 void PlayToFile(const char *path) {
+  std::lock_guard file_guard(output.file_lock);
+  output.file.reset();
   std::lock_guard guard(output.lock);
   output.play_to = path ? path : "";
-  output.file.reset();
 }
 
 bool RecordFromFile(const char *path) {

@@ -1,7 +1,9 @@
 // The machine's sound system: ALSA, if its library is there when the program runs.
 #include <dlfcn.h>
+#include <proto/dos.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
@@ -30,9 +32,12 @@ struct Alsa {
   long (*write)(void *stream, void *frames, unsigned long count);
   long (*read)(void *stream, void *frames, unsigned long count);
   int (*recover)(void *stream, int error, int silent);
+  int (*nonblock)(void *stream, int on);
+  int (*wait)(void *stream, int milliseconds);
   int (*start)(void *stream);
   int (*drain)(void *stream);
   int (*close)(void *stream);
+  const char *(*describe)(int error);
   bool ready = false;
 
   Alsa() {
@@ -44,8 +49,9 @@ struct Alsa {
     };
     void (*set_handler)(ErrorHandler);
     ready = find(open, "snd_pcm_open") && find(set_params, "snd_pcm_set_params") && find(write, "snd_pcm_writei") &&
-            find(read, "snd_pcm_readi") && find(recover, "snd_pcm_recover") && find(start, "snd_pcm_start") &&
-            find(drain, "snd_pcm_drain") && find(close, "snd_pcm_close");
+            find(read, "snd_pcm_readi") && find(recover, "snd_pcm_recover") && find(nonblock, "snd_pcm_nonblock") &&
+            find(wait, "snd_pcm_wait") && find(start, "snd_pcm_start") && find(drain, "snd_pcm_drain") &&
+            find(close, "snd_pcm_close") && find(describe, "snd_strerror");
     // A machine without sound is no error worth a message.
     if (find(set_handler, "snd_lib_error_set_handler")) set_handler(KeepQuiet);
   }
@@ -56,38 +62,8 @@ const Alsa &GetAlsa() {
   return alsa;
 }
 
-// Calls until all frames are through; a gap is repaired once for each call.
-bool TransferAll(void *stream, decltype(Alsa::read) transfer, uint8_t *frames, size_t count, size_t frame_size) {
-  while (count) {
-    long done = transfer(stream, frames, count);
-    if (done < 0 && !GetAlsa().recover(stream, int(done), 1)) done = transfer(stream, frames, count);
-    if (done <= 0) return false;
-    frames += done * frame_size;
-    count -= done;
-  }
-  return true;
-}
-
 using Clock = std::chrono::steady_clock;
 constexpr std::chrono::seconds kPatience(1);  // with a sound system that doesn't answer, and until the next try
-
-void *Connect(const SoundFormat &format, bool recording, bool real_time) {
-  const Alsa &alsa = GetAlsa();
-  void *stream;
-  const int mode = format.channels > 2 ? kNoAutoChannels : 0;
-  if (alsa.open(&stream, "default", recording ? kCapture : kPlayback, mode) < 0) return nullptr;
-  constexpr bool kBigEndian = __BYTE_ORDER__ == __ORDER_BIG_ENDIAN__;
-  int wide = recording && kBigEndian ? kSigned32BE : kSigned32LE;
-  int samples = format.bits == 8 ? kSigned8 : format.bits == 32 ? wide : wide - kSigned32LE + kSigned16LE;
-  // Microseconds. A thread that may have to wait for the processor needs more, and so does a recording's reader.
-  const unsigned latency = recording ? 320000 : real_time ? 40000 : 65000;
-  if (alsa.set_params(stream, samples, kInterleaved, format.channels, format.frequency, 1, latency) < 0) {
-    alsa.close(stream);
-    return nullptr;
-  }
-  if (recording) alsa.start(stream);
-  return stream;
-}
 
 // Frames for eight speakers become frames for two, in place.
 void MixDown(uint8_t *frames, size_t count) {
@@ -104,6 +80,130 @@ void MixDown(uint8_t *frames, size_t count) {
     WriteU32LE(to, uint32_t(std::clamp<int64_t>(left / 64, INT32_MIN, INT32_MAX)));
     WriteU32LE(to + 4, uint32_t(std::clamp<int64_t>(right / 64, INT32_MIN, INT32_MAX)));
   }
+}
+
+// One stream of the sound system, for the thread that talks to it.
+class HostStream {
+ public:
+  HostStream(const SoundFormat &format, bool recording) : wanted_(format), recording_(recording) {}
+  ~HostStream() {
+    if (stream_ && !recording_) alsa_.nonblock(stream_, 0), alsa_.drain(stream_);  // a recording would go on for ever
+    Close();
+  }
+  HostStream(const HostStream &) = delete;
+  bool Transfer(uint8_t *frames, size_t count);  // false while there is no sound system
+
+ private:
+  int Open(const char *name);
+  bool Connect();
+  void Close() {
+    if (stream_) alsa_.close(std::exchange(stream_, nullptr));
+  }
+  int Move(uint8_t *frames, size_t count);
+  bool Repair(int error);
+  bool IsTooTight();
+
+  const Alsa &alsa_ = GetAlsa();
+  const SoundFormat wanted_;
+  const bool recording_;
+  const bool real_time_ = RunInRealTime();
+  // Microseconds. A thread that may have to wait for the processor needs more, and so does a recording's reader.
+  static constexpr unsigned kMostLatency = 320000;
+  unsigned latency_ = recording_ ? kMostLatency : real_time_ ? 40000 : 65000;
+  int channels_ = wanted_.channels;
+  void *stream_ = nullptr;
+  Clock::time_point next_try_ = {}, first_gap_ = {};
+  int gaps_ = 0;        // since then
+  int last_error_ = 0;  // of connecting, so that each is told once
+};
+
+// An error of ALSA, or 0.
+int HostStream::Open(const char *name) {
+  const int mode = channels_ > 2 ? kNoAutoChannels : 0;
+  if (const int error = alsa_.open(&stream_, name, recording_ ? kCapture : kPlayback, mode); error < 0)
+    return stream_ = nullptr, error;
+  constexpr bool kBigEndian = __BYTE_ORDER__ == __ORDER_BIG_ENDIAN__;
+  const int wide = recording_ && kBigEndian ? kSigned32BE : kSigned32LE;
+  const int samples = wanted_.bits == 8 ? kSigned8 : wanted_.bits == 32 ? wide : wide - kSigned32LE + kSigned16LE;
+  const int error = alsa_.set_params(stream_, samples, kInterleaved, channels_, wanted_.frequency, 1, latency_);
+  if (error < 0) return Close(), error;
+  alsa_.nonblock(stream_, 1);
+  if (recording_) alsa_.start(stream_);
+  return 0;
+}
+
+// Says why there is no sound, among the debug traces of the libraries.
+void Tell(const char *what) {
+  char on[4];
+  if (GetVar("VYR3_HINT_DEBUG", on, sizeof on, 0) == 1 && *on == '1') fprintf(stderr, "[ALSA] %s\n", what);
+}
+
+// With as many channels as wanted, else with two. A user's default may be the bare card, which converts nothing.
+bool HostStream::Connect() {
+  int error = 0;
+  for (const char *name : {"default", "plug:default"}) {
+    channels_ = wanted_.channels;
+    error = Open(name);
+    if (error && channels_ > 2) channels_ = 2, error = Open(name);
+    if (!error) return last_error_ = 0, true;
+  }
+  if (error != std::exchange(last_error_, error)) Tell(alsa_.describe(error));
+  return false;
+}
+
+// A server that works in large lumps leaves gaps in a small buffer.
+bool HostStream::IsTooTight() {
+  constexpr int kTooMany = 4;
+  if (recording_ || latency_ >= kMostLatency) return false;
+  const auto now = Clock::now();
+  if (now - first_gap_ > std::chrono::seconds(1)) first_gap_ = now, gaps_ = 0;
+  if (++gaps_ < kTooMany) return false;
+  gaps_ = 0;
+  latency_ = std::min(latency_ * 2, kMostLatency);
+  return true;
+}
+
+bool HostStream::Repair(int error) {
+  if (error == -EPIPE && IsTooTight()) {
+    const int channels = channels_;
+    Close();
+    return Connect() && channels_ == channels;
+  }
+  if (alsa_.recover(stream_, error, 1)) return false;
+  if (recording_) alsa_.start(stream_);
+  return true;
+}
+
+// Returns how many frames went through, or an error. One that stands still for long is given up.
+int HostStream::Move(uint8_t *frames, size_t count) {
+  for (const auto start = Clock::now(); Clock::now() - start < kPatience;) {
+    const long done = (recording_ ? alsa_.read : alsa_.write)(stream_, frames, count);
+    if (done && done != -EAGAIN) return int(done);
+    if (const int ready = alsa_.wait(stream_, 100); ready < 0) return ready;
+  }
+  return -ETIMEDOUT;
+}
+
+bool HostStream::Transfer(uint8_t *frames, size_t count) {
+  if (!stream_) {
+    if (Clock::now() < next_try_) return false;
+    next_try_ = Clock::now() + kPatience;
+    if (!Connect()) return false;
+  }
+  if (channels_ < wanted_.channels) MixDown(frames, count);
+  const size_t frame_size = wanted_.bits / 8 * channels_;
+  for (bool repaired = false; count;) {
+    const int done = Move(frames, count);
+    if (done > 0) {
+      frames += done * frame_size;
+      count -= done;
+      repaired = false;
+    } else if (std::exchange(repaired, true) || !Repair(done)) {
+      Tell(alsa_.describe(done));
+      return Close(), false;
+    }
+  }
+  return true;
 }
 }  // namespace
 
@@ -122,34 +222,19 @@ struct HostSound::Talk {
 };
 
 void HostSound::Talk::Run() {
-  const bool real_time = RunInRealTime();
-  SoundFormat opened = format;
-  void *stream = nullptr;
-  Clock::time_point next_try = {};
-  std::unique_lock guard(lock);
-  while (changed.wait(guard, [this] { return closing || wanted; }), wanted) {
-    guard.unlock();
-    if (!stream && Clock::now() >= next_try) {
-      opened.channels = format.channels;
-      stream = Connect(opened, recording, real_time);
-      if (!stream && opened.channels > 2) {
-        opened.channels = 2;
-        stream = Connect(opened, recording, real_time);
-      }
-      next_try = Clock::now() + kPatience;
+  {
+    HostStream stream(format, recording);
+    std::unique_lock guard(lock);
+    while (changed.wait(guard, [this] { return closing || wanted; }), wanted) {
+      guard.unlock();
+      const bool done = stream.Transfer(frames.data(), wanted);
+      guard.lock();
+      good = done;
+      wanted = 0;
+      changed.notify_all();
     }
-    if (opened.channels < format.channels) MixDown(frames.data(), wanted);
-    const bool done = stream && TransferAll(stream, recording ? GetAlsa().read : GetAlsa().write, frames.data(), wanted,
-                                            opened.FrameSize());
-    if (stream && !done) GetAlsa().close(std::exchange(stream, nullptr));
-    guard.lock();
-    good = done;
-    wanted = 0;
-    changed.notify_all();
   }
-  guard.unlock();
-  if (stream) GetAlsa().drain(stream), GetAlsa().close(stream);
-  guard.lock();
+  std::lock_guard guard(lock);
   ended = true;
   changed.notify_all();
 }

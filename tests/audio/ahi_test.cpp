@@ -7,6 +7,7 @@
 #include <unistd.h>
 #include <vyr3/vyr3.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstdlib>
 #include <filesystem>
@@ -202,15 +203,16 @@ TEST_F(Ahi, PlaysAllChannelsOnAStereoCard) {
                 "pcm.default { type plug; slave.pcm two }");
   Start();
   const VYR_AudioSpec spec = {VYR_AUDIO_F32, 6, 44100};
-  VYR_AudioStream *stream = VYR_OpenAudioDeviceStream(VYR_AUDIO_DEVICE_DEFAULT_PLAYBACK, &spec, nullptr, nullptr);
-  for (int channel = 0; channel < 6; ++channel) {
-    std::vector<float> frames(6 * 500);
-    for (int i = 0; i < 500; ++i) frames[i * 6 + channel] = 1;
-    VYR_PutAudioStreamData(stream, frames.data(), int(frames.size() * 4));
-  }
-  VYR_FlushAudioStream(stream);
-  VYR_ResumeAudioStreamDevice(stream);
-  EXPECT_TRUE(WaitFor([&] { return !VYR_GetAudioStreamAvailable(stream); }));
+  // One channel after the other, then none, and so on: the file begins anew whenever the card is opened again.
+  auto play = [](void *, VYR_AudioStream *stream, int missing, int) {
+    for (; missing > 0; missing -= 7 * 500 * 6 * 4) {
+      std::vector<float> frames(7 * 500 * 6);
+      for (int i = 0; i < 6 * 500; ++i) frames[i * 6 + i / 500] = 1;
+      VYR_PutAudioStreamData(stream, frames.data(), int(frames.size() * 4));
+    }
+  };
+  VYR_ResumeAudioStreamDevice(VYR_OpenAudioDeviceStream(VYR_AUDIO_DEVICE_DEFAULT_PLAYBACK, &spec, play, nullptr));
+  EXPECT_TRUE(WaitFor([&] { return std::filesystem::exists(file) && std::filesystem::file_size(file) > 60000; }));
   VYR_Quit();
 
   std::ifstream played(file, std::ios::binary);
@@ -221,7 +223,27 @@ TEST_F(Ahi, PlaysAllChannelsOnAStereoCard) {
     if (now != last) sides += now.first > now.second ? 'L' : now.first < now.second ? 'R' : now.first ? 'C' : '.';
     last = now;
   }
-  EXPECT_EQ(sides, "LRCCLR.");
+  EXPECT_NE(sides.find(".LRCCLR."), sides.npos) << sides;
+}
+
+// Servers hand over much at once when the reader was late. He once took that for a broken device, read no faster than
+// the sound came in, and so stayed late for good.
+TEST_F(Ahi, CatchesUpWithARecording) {
+  if (SoundSystem::Missing()) GTEST_SKIP() << "no libasound";
+  SoundSystem system(folder);
+  system.Change(file, "pcm.default nothing");  // has sound at any time
+  Start();
+  VYR_AudioStream *stream = VYR_OpenAudioDeviceStream(VYR_AUDIO_DEVICE_DEFAULT_RECORDING, &kStereo, nullptr, nullptr);
+  VYR_ResumeAudioStreamDevice(stream);
+  constexpr int kSecond = 44100 * 4;
+  uint64_t best = 1000;
+  for (int i = 0; i < 10 && best > 800; ++i) {  // the machine may be busy
+    const uint64_t start = VYR_GetTicks();
+    VYR_ClearAudioStream(stream);
+    ASSERT_TRUE(WaitFor([&] { return VYR_GetAudioStreamAvailable(stream) >= kSecond; }));
+    best = std::min(best, VYR_GetTicks() - start);
+  }
+  EXPECT_LE(best, 800u) << "a second of sound";
 }
 
 TEST_F(Ahi, HearsWhatTheExamplePlays) {

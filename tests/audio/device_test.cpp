@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <functional>
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -158,6 +159,7 @@ TEST_F(AudioDevice, OpensAsTheNearestFormat) {
       {{}, {VYR_AUDIO_F32, 4, 48001}, "F32", "4", "48001", nullptr, 2048},
       {{}, {VYR_AUDIO_S16, 8, 96001}, "f32", "1000", "96001", nullptr, 4096},
       {{}, kStereo, "S8", "none", "-5", "256", 256},
+      {{VYR_AUDIO_S16, 2, 2000000000}, {VYR_AUDIO_S16, 2, 384000}, nullptr, nullptr, nullptr, nullptr, 4096},
       {{}, kStereo, nullptr, nullptr, nullptr, "2000000000", 1 << 20},
   };
   SetHint("VYR_AUDIO_DUMMY_TIMESCALE", "0.001");
@@ -380,6 +382,112 @@ TEST_F(AudioDevice, EndsWithoutItsStreamsBeingDestroyed) {
   int16_t frame[2] = {1, 2};
   EXPECT_TRUE(VYR_PutAudioStreamData(kept, frame, 4));
   VYR_DestroyAudioStream(kept);
+}
+
+// Whatever ended them: programs destroy what they made, and a last sound may still be under way elsewhere.
+TEST(AudioDevices, LeaveNoDangerousStreamsBehind) {
+  void (*const kEnds[])(VYR_AudioStream *) = {
+      [](VYR_AudioStream *) { VYR_QuitSubSystem(VYR_INIT_AUDIO); },
+      [](VYR_AudioStream *) { VYR_Quit(); },
+      [](VYR_AudioStream *stream) { VYR_DestroyAudioStream(stream); },
+      [](VYR_AudioStream *stream) { VYR_LockAudioStream(stream), VYR_DestroyAudioStream(stream); },
+  };
+  SetHint("VYR_AUDIO_DRIVER", "dummy");
+  for (auto *end : kEnds)
+    for (const char *kind : {"plain", "bound", "device's"}) {
+      SCOPED_TRACE(kind);
+      ASSERT_TRUE(VYR_Init(VYR_INIT_AUDIO));
+      VYR_AudioStream *stream = *kind == 'd' ? VYR_OpenAudioDeviceStream(kPlayback, &kStereo, nullptr, nullptr)
+                                             : VYR_CreateAudioStream(&kStereo, &kStereo);
+      if (*kind == 'b') {
+        EXPECT_TRUE(VYR_BindAudioStream(VYR_OpenAudioDevice(kPlayback, nullptr), stream));
+      }
+      VYR_ResumeAudioStreamDevice(stream);
+      end(stream);
+      uint8_t sound[8] = {};
+      EXPECT_FALSE(VYR_PutAudioStreamData(stream, sound, 8));
+      EXPECT_STREQ(VYR_GetError(), "Parameter 'stream' is invalid");
+      EXPECT_EQ(VYR_GetAudioStreamData(stream, sound, 8), -1);
+      EXPECT_FALSE(VYR_SetAudioStreamFormat(stream, &kStereo, nullptr));
+      EXPECT_FALSE(VYR_GetAudioStreamProperties(stream));
+      EXPECT_FALSE(VYR_BindAudioStream(1, stream));
+      EXPECT_FALSE(VYR_UnlockAudioStream(stream));
+      VYR_UnbindAudioStream(stream);
+      VYR_DestroyAudioStream(stream);
+      VYR_Quit();
+    }
+}
+
+// The device's thread waits for the stream then, and once was waited for.
+TEST_F(AudioDevice, EndsWhileItsStreamIsLocked) {
+  VYR_AudioStream *stream = VYR_OpenAudioDeviceStream(kPlayback, &kStereo, nullptr, nullptr);
+  VYR_ResumeAudioStreamDevice(stream);
+  for (int i = 0; i < 20; ++i) {
+    VYR_LockAudioStream(stream);
+    VYR_Delay(5);
+    EXPECT_STREQ(VYR_GetAudioDeviceName(kPlayback), "System audio playback device");
+    if (i < 19) VYR_UnlockAudioStream(stream);
+  }
+  VYR_Quit();
+}
+
+// Threads that convert sounds or open devices know nothing of each other's end.
+TEST(AudioDevices, EndBesideTheirUsers) {
+  SetHint("VYR_AUDIO_DRIVER", "dummy");
+  SetHint("VYR_AUDIO_DUMMY_TIMESCALE", "0.01");
+  SetHint("VYR_AUDIO_DEVICE_SAMPLE_FRAMES", "64");  // so that closing takes no time
+  std::atomic<bool> done = false;
+  std::atomic<int> converted = 0, opened = 0;
+  std::thread converter([&] {
+    const std::vector<uint8_t> sound(4000);
+    while (!done) {
+      uint8_t *floats;
+      int length;
+      EXPECT_TRUE(VYR_ConvertAudioSamples(&kStereo, sound.data(), 4000, &kFloats, &floats, &length));
+      VYR_FreeMemory(floats);
+      ++converted;
+    }
+  });
+  std::thread player([&] {
+    while (!done) {
+      VYR_AudioStream *stream = VYR_OpenAudioDeviceStream(kPlayback, &kStereo, nullptr, nullptr);
+      VYR_ResumeAudioStreamDevice(stream);
+      opened += stream != nullptr;
+      VYR_DestroyAudioStream(stream);
+    }
+  });
+  for (int i = 0; i < 60 || !converted || !opened; ++i) {
+    EXPECT_TRUE(VYR_InitSubSystem(VYR_INIT_AUDIO));
+    VYR_Delay(i % 4);
+    VYR_QuitSubSystem(VYR_INIT_AUDIO);
+  }
+  done = true;
+  converter.join();
+  player.join();
+  VYR_ResetHint("VYR_AUDIO_DEVICE_SAMPLE_FRAMES");
+  VYR_Quit();
+}
+
+// They once went on for up to a buffer after each other.
+TEST_F(AudioDevice, StopsStreamsTogether) {
+  SetHint("VYR_AUDIO_DUMMY_TIMESCALE", "0");
+  const VYR_AudioDeviceID device = VYR_OpenAudioDevice(kPlayback, nullptr);
+  struct {
+    VYR_AudioStream *stream = VYR_CreateAudioStream(&kStereo, nullptr);
+    std::atomic<int> buffers = 0;
+  } sounds[8];
+  VYR_AudioStream *streams[8];
+  for (int i = 0; i < 8; ++i) {
+    auto count = [](void *buffers, VYR_AudioStream *, int, int) { ++*static_cast<std::atomic<int> *>(buffers); };
+    VYR_SetAudioStreamGetCallback(streams[i] = sounds[i].stream, count, &sounds[i].buffers);
+  }
+  for (int i = 0; i < 50; ++i) {
+    const int before = sounds[0].buffers;
+    EXPECT_TRUE(VYR_BindAudioStreams(device, streams, 8));
+    EXPECT_TRUE(WaitFor([&] { return sounds[0].buffers > before; }));
+    VYR_UnbindAudioStreams(streams, 8);
+    for (auto &sound : sounds) ASSERT_EQ(sound.buffers, sounds[0].buffers);
+  }
 }
 
 TEST(AudioDevices, SurviveEveryLackOfMemory) {

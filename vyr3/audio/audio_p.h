@@ -25,8 +25,10 @@ struct StreamSide {
   int *map;            // spec.channels entries; null is the usual order
 };
 
+enum StreamState { kStreamLives, kStreamDoomed, kStreamEnding, kStreamEnded };
+
 struct VYR_AudioStream {
-  VYR_Mutex *lock;  // guards all but the links
+  VYR_Mutex *lock;  // guards all that nothing else is said of
   VYR_PropertiesID properties;
   VYR_AudioStreamCallback get_callback, put_callback;
   void *get_userdata, *put_userdata;
@@ -35,39 +37,40 @@ struct VYR_AudioStream {
   AudioQueue queue;
   int64_t resampler_position;  // of the next frame to come out, from the next unread one; 32 fractional bits
 
-  int uses;     // calls under way that run callbacks
-  bool doomed;  // destroyed in one of them: goes when they are done
+  StreamState state;
+  int uses;        // calls under way on the thread that has the lock
+  int user_locks;  // of VYR_LockAudioStream, the same
 
   bool device_stream;                                // made by VYR_OpenAudioDeviceStream
   VYR_LogicalAudioDevice *bound_device;              // changes under the physical device's mutex and this lock
   VYR_AudioStream *next_binding, *previous_binding;  // of the same device; guarded by the physical device's mutex
-  VYR_AudioStream *previous, *next;                  // of the core's list; guarded by its device lock
+
+  std::atomic<int> references;  // the table's, and one for each call
+  VYR_AudioStream *next;        // in the table; this and the next guarded by the core's lock
+  bool ends_with_audio;
 };
 
+// For streams that a device has, which don't go meanwhile.
 class StreamLock : MutexLock {
  public:
   explicit StreamLock(VYR_AudioStream *stream) : MutexLock(stream->lock, kAudioStreamLock) {}
 };
 
-// For calls that run callbacks, which may destroy the stream.
+// For what an application hands over: false when there is no such stream any more. One that is destroyed meanwhile, as
+// callbacks may do it, lasts as long as this.
 class StreamUse {
  public:
-  explicit StreamUse(VYR_AudioStream *stream) : stream_(stream) {
-    EnterLock(kAudioStreamLock);
-    VYR_LockMutex(stream->lock);
-    ++stream->uses;
-  }
-  ~StreamUse() {
-    const bool last = !--stream_->uses && stream_->doomed;
-    VYR_UnlockMutex(stream_->lock);
-    LeaveLock(kAudioStreamLock);
-    if (last) VYR_DestroyAudioStream(stream_);
-  }
+  explicit StreamUse(VYR_AudioStream *stream);
+  ~StreamUse();
   StreamUse(const StreamUse &) = delete;
+  explicit operator bool() const { return stream_; }
 
  private:
   VYR_AudioStream *stream_;
 };
+
+void EndOwnStreamLocks();      // those of VYR_LockAudioStream that this thread has
+void DestroyStreamsOfAudio();  // all that were made since audio started, unless a property of theirs says otherwise
 
 // For the device, on its side of a stream; the stream is locked. A map goes when the number of channels changes.
 void SetStreamSideSpec(StreamSide *side, const VYR_AudioSpec &spec);
@@ -75,7 +78,10 @@ bool VYR_SetAudioStreamChannelMap(StreamSide *side, const int *map);  // a valid
 
 // ---- stream_get.cpp ----
 
+// The stream is locked.
 bool HasBothFormats(const VYR_AudioStream *stream);  // false with an error
+int GetAvailable(const VYR_AudioStream *stream);
+int GetData(VYR_AudioStream *stream, void *buffer, int length, float gain);
 
 // Like VYR_GetAudioStreamData, with one more factor for every sample.
 int VYR_GetAudioStreamDataWithGain(VYR_AudioStream *stream, void *buffer, int length, float gain);
@@ -134,6 +140,7 @@ struct VYR_AudioDevice {
   bool formats_changed;  // meanwhile; the streams learn it afterwards
   bool simple_copy;      // the one stream converts straight into the device's buffer
   bool currently_opened;
+  bool returns;                                        // lost before, and opened again; nobody was told yet
   uint8_t *work_buffer, *mix_buffer, *postmix_buffer;  // all there while open, work_buffer_size bytes each
   int work_buffer_size;                                // of buffer_size and the same frames as floats, the larger
   VYR_Thread *thread;
@@ -175,33 +182,39 @@ struct PendingAudioEvent {
   PendingAudioEvent *next;
 };
 
-// The core: all zero while audio isn't started.
+// What is there with and without audio: streams outlive it, and other threads may be at work while it ends.
+struct AudioCore {
+  AudioCore() { InitSemaphore(&lock); }
+  SignalSemaphore lock;               // never held while waiting for a device's mutex, or a stream's
+  VYR_AudioStream *streams[64] = {};  // all there are, by their addresses
+  std::atomic<int> visitors = 0;      // who has a device from one of the lookups below
+};
+extern PerOpener<AudioCore> audio_core;
+
+class CoreLock : SemaphoreLock {
+ public:
+  CoreLock() : SemaphoreLock(&audio_core->lock, kAudioCoreLock) {}
+};
+
+// All zero while audio isn't started.
 struct VYR_AudioDriver {
   const char *name, *description;  // of the driver; name null: not started
   VYR_AudioDriverImpl operations;
-  VYR_RWLock *device_lock;  // guards what follows; never held while waiting for a device's mutex
+  // Guarded by the core's lock.
   VYR_HashTable *physical_devices, *logical_devices;
-  VYR_AudioStream *streams;
   VYR_AudioDeviceID default_playback, default_recording;
   PendingAudioEvent *pending_events, **pending_tail;
   int playback_count, recording_count;
   bool shutting_down;
 };
-extern PerOpener<VYR_AudioDriver> audio_driver;  // stream.cpp: streams work without audio and put themselves in here
-
-template <class Lock>
-class CoreLock : Lock {
- public:
-  CoreLock() : Lock(audio_driver->device_lock, kAudioCoreLock) {}
-};
-using ReadingCore = CoreLock<ReadLock>;
-using WritingCore = CoreLock<WriteLock>;
+extern PerOpener<VYR_AudioDriver> audio_driver;
 
 // driver.cpp: the start and end of audio, the tables of devices, and what drivers call
 bool VYR_InitAudio(const char *driver_name);  // null: the hint's, or the first that runs
 void VYR_QuitAudio();
 void VYR_UpdateAudio();  // posts the pending events
 bool AudioStarted();     // false with an error
+bool AudioLasts();       // the same, also while it ends
 void QueueAudioEvent(uint32_t type, VYR_AudioDeviceID device);
 VYR_AudioDeviceID VYR_AssignAudioDeviceID(bool physical, bool recording);
 int GetAudioHint(const char *name, int fallback);  // for numbers above 0

@@ -86,7 +86,7 @@ static bool ChooseSpec(const VYR_AudioSpec *wish, const VYR_AudioDevice *device,
   if (!wanted.format) wanted.format = FormatFromHint(fallback.format);
   if (wanted.channels > kMaxAudioChannels) return InvalidParameter("spec->channels");
   if (!VYR_IsValidAudioFormat(wanted.format)) return InvalidParameter("spec->format");
-  spec->freq = std::max(wanted.freq, 44100);
+  spec->freq = std::clamp(wanted.freq, 44100, 384000);  // streams take care of the rest
   spec->channels = std::max(wanted.channels, least_channels);
   spec->format = VYR_AUDIO_BITSIZE(wanted.format) <= 16 ? VYR_AUDIO_S16 : wanted.format;
   return true;
@@ -122,10 +122,18 @@ static bool StartThread(VYR_AudioDevice *device) {
   return device->thread || VYR_SetError("Couldn't create audio thread");
 }
 
+// It may be there again: if not, it is soon lost once more, and the thread still takes what the streams have.
+static void ReturnIfLost(VYR_AudioDevice *device) {
+  if (device->zombie.exchange(kDevicePresent) != kDeviceLossHandled) return;
+  VYR_RefPhysicalAudioDevice(device);  // as after its first coming
+  device->returns = true;
+}
+
 bool VYR_OpenPhysicalAudioDevice(VYR_AudioDevice *device, const VYR_AudioSpec *spec, bool *opened_now) {
   *opened_now = false;
   WaitForDeviceClose(device);
-  if (device->currently_opened || device->zombie) return true;  // a lost one only gathers its openers
+  if (!AudioLasts()) return false;
+  if (device->currently_opened) return true;
   if (!ChooseSpec(spec, device, &device->spec)) return false;
   device->operations = &audio_driver->operations;
   device->sample_frames = VYR_GetDefaultSampleFrames(device->spec.freq);
@@ -133,7 +141,9 @@ bool VYR_OpenPhysicalAudioDevice(VYR_AudioDevice *device, const VYR_AudioSpec *s
   device->currently_opened = true;
   bool open = audio_driver->operations.open_device(device);
   if (open) VYR_UpdatedAudioDeviceFormat(device);  // the driver may have changed it
-  if (!open || !AllocateDeviceBuffers(device) || !StartThread(device)) {
+  open = open && AllocateDeviceBuffers(device);
+  if (open) ReturnIfLost(device);
+  if (!open || !StartThread(device)) {
     VYR_ClosePhysicalAudioDevice(device);
     return false;
   }
@@ -208,7 +218,7 @@ static void UnlinkAll(VYR_LogicalAudioDevice *logical) {
 // Nobody finds the device any more.
 static void Retire(VYR_LogicalAudioDevice *logical) {
   UnlinkAll(logical);  // while the id is known: Unbind() asks for it as long as a stream is bound
-  WritingCore lock;
+  CoreLock lock;
   VYR_RemoveFromHashTable(audio_driver->logical_devices, HashNumber(logical->id));
 }
 
@@ -274,13 +284,24 @@ static VYR_AudioDeviceID OpenOn(VYR_AudioDevice *device, const VYR_AudioSpec *sp
   VYR_UpdateAudioStreamFormats(device);
   bool entered;
   {
-    WritingCore lock;
+    CoreLock lock;
     entered = !audio_driver->shutting_down &&
               VYR_InsertIntoHashTable(audio_driver->logical_devices, HashNumber(logical->id), logical, false);
   }
   if (entered) return logical->id;
   Close(logical);
   return 0;
+}
+
+// The device isn't locked meanwhile.
+static bool PostOpen(VYR_AudioDevice *device) {
+  UnlockDevice(device);
+  const bool good = audio_driver->operations.post_open(device);
+  LockDevice(device);
+  if (!good)
+    VYR_LogDebug(VYR_LOG_CATEGORY_AUDIO, "AUDIO: post-open of %s device '%s' failed: %s",
+                 device->recording ? "recording" : "playback", device->name, VYR_GetError());
+  return good;
 }
 
 VYR_AudioDeviceID VYR_OpenAudioDevice(VYR_AudioDeviceID id, const VYR_AudioSpec *spec) {
@@ -294,10 +315,9 @@ VYR_AudioDeviceID VYR_OpenAudioDevice(VYR_AudioDeviceID id, const VYR_AudioSpec 
   if (!device) return 0;
   bool opened_now = false;
   VYR_AudioDeviceID made = OpenOn(device, spec, as_default, &opened_now);
+  const bool good = !made || !opened_now || PostOpen(device);
   VYR_ReleaseAudioDevice(device);
-  if (!made || !opened_now || audio_driver->operations.post_open(device)) return made;
-  VYR_LogDebug(VYR_LOG_CATEGORY_AUDIO, "AUDIO: post-open of %s device '%s' failed: %s",
-               device->recording ? "recording" : "playback", device->name, VYR_GetError());
+  if (good) return made;
   VYR_CloseAudioDevice(made);
   return 0;
 }
@@ -330,8 +350,8 @@ VYR_AudioStream *VYR_OpenAudioDeviceStream(VYR_AudioDeviceID id, const VYR_Audio
 }
 
 static bool Claim(VYR_AudioStream *stream, int index, VYR_LogicalAudioDevice *device) {
-  if (!stream) return VYR_SetError("Stream #%d is NULL", index);
-  StreamLock lock(stream);
+  StreamUse use(stream);
+  if (!use || stream->state != kStreamLives) return VYR_SetError("Stream #%d is NULL", index);
   if (stream->bound_device) return VYR_SetError("Stream #%d is already bound to a device", index);
   if (stream->device_stream)
     return VYR_SetError("Cannot change binding on a stream created with VYR_OpenAudioDeviceStream");
@@ -375,33 +395,33 @@ bool VYR_BindAudioStream(VYR_AudioDeviceID device, VYR_AudioStream *stream) {
 
 // 0 also when the binding belongs to the device.
 static VYR_AudioDeviceID ChangeableBinding(VYR_AudioStream *stream) {
-  StreamLock lock(stream);
-  const VYR_LogicalAudioDevice *device = stream->bound_device;
+  StreamUse use(stream);
+  const VYR_LogicalAudioDevice *device = use ? stream->bound_device : nullptr;
   return device && !device->device_stream ? device->id : 0;
 }
 
-static void Unbind(VYR_AudioStream *stream) {
-  while (VYR_AudioDeviceID id = ChangeableBinding(stream)) {
-    LockedDevice device(id);  // when it is just closing, that ends the binding too
-    if (!device) continue;
-    {
-      StreamLock lock(stream);
-      if (stream->bound_device != device.Get()) continue;
-      Unlink(stream);
-    }
-    VYR_UpdateAudioStreamFormats(device.physical);
-  }
+// The device is locked.
+static void UnbindFrom(const VYR_AudioDevice *device, VYR_AudioStream *stream) {
+  StreamUse use(stream);
+  const VYR_LogicalAudioDevice *bound = use ? stream->bound_device : nullptr;
+  if (bound && bound->physical_device == device && !bound->device_stream) Unlink(stream);
 }
 
+// All streams of one device stop with the same buffer.
 void VYR_UnbindAudioStreams(VYR_AudioStream *const *streams, int num_streams) {
-  for (int i = 0; streams && i < num_streams; ++i)
-    if (streams[i]) Unbind(streams[i]);
+  for (int first = 0; streams && first < num_streams; ++first)
+    while (VYR_AudioDeviceID id = ChangeableBinding(streams[first])) {
+      LockedDevice device(id);  // when it is just closing, that ends the binding too
+      if (!device) continue;
+      for (int i = first; i < num_streams; ++i) UnbindFrom(device.physical, streams[i]);
+      VYR_UpdateAudioStreamFormats(device.physical);
+    }
 }
 void VYR_UnbindAudioStream(VYR_AudioStream *stream) { VYR_UnbindAudioStreams(&stream, 1); }
 
 VYR_AudioDeviceID VYR_GetAudioStreamDevice(VYR_AudioStream *stream) {
-  if (!stream) return InvalidParameter("stream"), 0;
-  StreamLock lock(stream);
+  StreamUse use(stream);
+  if (!use) return InvalidParameter("stream"), 0;
   if (!stream->bound_device) return VYR_SetError("Audio stream not bound to an audio device"), 0;
   return stream->bound_device->id;
 }
@@ -453,14 +473,6 @@ bool VYR_SetAudioPostmixCallback(VYR_AudioDeviceID id, VYR_AudioPostmixCallback 
 }
 
 // ---- Questions ----
-
-const char *VYR_GetAudioDeviceName(VYR_AudioDeviceID id) {
-  VYR_AudioDevice *device = VYR_GetDefaultAudioDevice(id);
-  if (!device) return nullptr;
-  const char *name = VYR_GetPersistentString(device->name);
-  VYR_ReleaseAudioDevice(device);
-  return name;
-}
 
 bool VYR_GetAudioDeviceFormat(VYR_AudioDeviceID id, VYR_AudioSpec *spec, int *sample_frames) {
   if (!spec) return InvalidParameter("spec");

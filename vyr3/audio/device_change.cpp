@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "audio_p.h"
 #include "core/hash_table.h"
@@ -36,20 +37,21 @@ constinit const VYR_AudioDriverImpl kZombieOperations = {
 static void HandleLoss(void *id) {
   VYR_AudioDevice *device = VYR_GetPhysicalAudioDevice(VYR_AudioDeviceID(FromHash(id)));
   if (!device) return;
-  if (device->zombie.exchange(kDeviceLossHandled) == kDeviceLossHandled) {
-    VYR_UnrefPhysicalAudioDevice(device);  // the report's reference
+  int lost = kDeviceLost;
+  if (!device->zombie.compare_exchange_strong(lost, kDeviceLossHandled)) {  // before, or it was opened again
+    VYR_UnrefPhysicalAudioDevice(device);                                   // the report's reference
     return VYR_ReleaseAudioDevice(device);
   }
   device->operations = &kZombieOperations;
   bool is_default;
   {
-    ReadingCore lock;
+    CoreLock lock;
     is_default = device->id == audio_driver->default_playback || device->id == audio_driver->default_recording;
   }
   // Those who asked for the default device may move to the next one.
   for (auto *logical = device->logical_devices; logical; logical = logical->next)
     if (!is_default || !logical->opened_as_default) QueueAudioEvent(VYR_EVENT_AUDIO_DEVICE_REMOVED, logical->id);
-  QueueAudioEvent(VYR_EVENT_AUDIO_DEVICE_REMOVED, device->id);
+  if (!std::exchange(device->returns, false)) QueueAudioEvent(VYR_EVENT_AUDIO_DEVICE_REMOVED, device->id);
   VYR_UnrefPhysicalAudioDevice(device);  // the report's
   VYR_UnrefPhysicalAudioDevice(device);  // that of being there
   VYR_ReleaseAudioDevice(device);
@@ -117,7 +119,7 @@ void VYR_DefaultAudioDeviceChanged(VYR_AudioDevice *device) {
   if (!device) return;
   VYR_AudioDeviceID old_id;
   {
-    WritingCore lock;
+    CoreLock lock;
     VYR_AudioDeviceID *current = device->recording ? &audio_driver->default_recording : &audio_driver->default_playback;
     old_id = *current;
     if (old_id == device->id) return;

@@ -41,6 +41,10 @@ static bool Iterate(VYR_AudioDevice *device, bool (*do_buffer)(VYR_AudioDevice *
     Iteration iteration(device);
     if (device->shutdown) return false;
     good = do_buffer(device);
+    if (good && device->returns && device->zombie == kDevicePresent) {  // it really works again
+      device->returns = false;
+      QueueAudioEvent(VYR_EVENT_AUDIO_DEVICE_ADDED, device->id);
+    }
   }
   if (!good) ReportLoss(device);
   return true;

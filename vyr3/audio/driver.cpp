@@ -5,6 +5,7 @@
 #include <vyr3/number.h>
 #include <vyr3/properties.h>
 #include <vyr3/string.h>
+#include <vyr3/timer.h>
 
 #include <algorithm>
 #include <cstring>
@@ -28,7 +29,15 @@ VYR_AudioDeviceID VYR_AssignAudioDeviceID(bool physical, bool recording) {
 bool VYR_IsAudioDevicePhysical(VYR_AudioDeviceID device) { return device & 2; }
 bool VYR_IsAudioDevicePlayback(VYR_AudioDeviceID device) { return device & 1; }
 
-bool AudioStarted() { return audio_driver->name || VYR_SetError("Audio subsystem is not initialized"); }
+const char *VYR_GetCurrentAudioDriver() {
+  CoreLock lock;
+  return audio_driver->name;
+}
+bool AudioStarted() { return VYR_GetCurrentAudioDriver() || VYR_SetError("Audio subsystem is not initialized"); }
+bool AudioLasts() {
+  CoreLock lock;
+  return !audio_driver->shutting_down || VYR_SetError("Audio subsystem is not initialized");
+}
 
 int GetAudioHint(const char *name, int fallback) {
   const char *hint = VYR_GetHint(name);
@@ -45,7 +54,6 @@ const char *VYR_GetAudioDriver(int index) {
   if (index < 0 || index >= VYR_GetNumAudioDrivers()) return InvalidParameter("index"), nullptr;
   return kDrivers[index]->name;
 }
-const char *VYR_GetCurrentAudioDriver() { return audio_driver->name; }
 
 static void DetectOneOfEach(VYR_AudioDevice **playback, VYR_AudioDevice **recording) {
   *playback = VYR_AddAudioDevice(false, "System audio playback device", nullptr, reinterpret_cast<void *>(1));
@@ -80,6 +88,7 @@ static constexpr VYR_AudioDriverImpl kDefaultOperations = {
 static bool StartDriver(const VYR_AudioBootstrap *driver) {
   audio_driver->operations = kDefaultOperations;
   if (!driver->init(&audio_driver->operations)) return false;
+  CoreLock lock;
   audio_driver->name = driver->name;
   audio_driver->description = driver->description;
   return true;
@@ -104,15 +113,15 @@ static uint32_t HashDevice(void *, const void *key) { return uint32_t(FromHash(k
 
 static bool CreateCore() {
   auto create_table = [] { return VYR_CreateHashTable(0, false, HashDevice, VYR_KeyMatchID, nullptr, nullptr); };
+  CoreLock lock;
   audio_driver->pending_tail = &audio_driver->pending_events;
-  return (audio_driver->device_lock = VYR_CreateRWLock()) && (audio_driver->physical_devices = create_table()) &&
-         (audio_driver->logical_devices = create_table());
+  return (audio_driver->physical_devices = create_table()) && (audio_driver->logical_devices = create_table());
 }
 
 static void DestroyCore() {
+  CoreLock lock;
   for (PendingAudioEvent *event = audio_driver->pending_events; event;)
     VYR_FreeMemory(std::exchange(event, event->next));
-  VYR_DestroyRWLock(audio_driver->device_lock);
   VYR_DestroyHashTable(audio_driver->physical_devices);
   VYR_DestroyHashTable(audio_driver->logical_devices);
   *audio_driver = {};
@@ -129,7 +138,7 @@ static void ForEachDeviceOf(const VYR_HashTable *devices, Function function) {
 
 template <class Function>
 static void ForEachDevice(Function function) {
-  ReadingCore lock;
+  CoreLock lock;
   ForEachDeviceOf(audio_driver->physical_devices, function);
 }
 
@@ -154,7 +163,7 @@ bool VYR_InitAudio(const char *driver_name) {
   if (!recording) recording = GetFirstAddedDevice(true);
   for (VYR_AudioDevice *device : {playback, recording})
     if (device) VYR_RefPhysicalAudioDevice(device);
-  WritingCore lock;
+  CoreLock lock;
   if (playback) audio_driver->default_playback = playback->id;
   if (recording) audio_driver->default_recording = recording->id;
   return true;
@@ -178,34 +187,22 @@ static void DestroyDevice(VYR_AudioDevice *device) {
   VYR_FreeMemory(device);
 }
 
-// Takes the first stream off the core's list.
-static VYR_AudioStream *TakeStream() {
-  WritingCore lock;
-  VYR_AudioStream *stream = audio_driver->streams;
-  if (!stream) return nullptr;
-  audio_driver->streams = stream->next;
-  if (stream->next) stream->next->previous = nullptr;
-  stream->next = nullptr;
-  return stream;
-}
-
 void VYR_QuitAudio() {
   if (!audio_driver->name) return;
   audio_driver->operations.deinitialize_start();
   VYR_HashTable *devices;
   {
-    WritingCore lock;
+    CoreLock lock;
     audio_driver->shutting_down = true;
     devices = std::exchange(audio_driver->physical_devices, nullptr);
     // None goes before its turn.
     ForEachDeviceOf(devices, [](VYR_AudioDevice *device) { return VYR_RefPhysicalAudioDevice(device), true; });
   }
+  EndOwnStreamLocks();  // the devices' threads may be waiting for them
   // All devices stop before anything else goes: their callbacks may be using any stream.
   ForEachDeviceOf(devices, [](VYR_AudioDevice *device) { return StopDevice(device), true; });
-  while (VYR_AudioStream *stream = TakeStream())
-    if (stream->device_stream ||
-        VYR_GetBooleanProperty(stream->properties, VYR_PROP_AUDIOSTREAM_AUTO_CLEANUP_BOOLEAN, true))
-      VYR_DestroyAudioStream(stream);
+  DestroyStreamsOfAudio();
+  while (audio_core->visitors) VYR_Delay(1);  // other threads, which learn now that there are no devices
   ForEachDeviceOf(devices, [](VYR_AudioDevice *device) { return DestroyDevice(device), true; });
   VYR_DestroyHashTable(devices);
   audio_driver->operations.deinitialize();
@@ -228,7 +225,7 @@ int VYR_GetDefaultSampleFrames(int frequency) {
 }
 
 static bool EnterDevice(VYR_AudioDevice *device) {
-  WritingCore lock;
+  CoreLock lock;
   if (audio_driver->shutting_down ||
       !VYR_InsertIntoHashTable(audio_driver->physical_devices, HashNumber(device->id), device, false))
     return false;
@@ -289,7 +286,7 @@ void VYR_RefPhysicalAudioDevice(VYR_AudioDevice *device) { ++device->references;
 void VYR_UnrefPhysicalAudioDevice(VYR_AudioDevice *device) {
   if (--device->references) return;
   {
-    WritingCore lock;
+    CoreLock lock;
     if (audio_driver->physical_devices &&
         VYR_RemoveFromHashTable(audio_driver->physical_devices, HashNumber(device->id)))
       --(device->recording ? audio_driver->recording_count : audio_driver->playback_count);
@@ -298,6 +295,7 @@ void VYR_UnrefPhysicalAudioDevice(VYR_AudioDevice *device) {
 }
 
 void VYR_ObtainPhysicalAudioDevice(VYR_AudioDevice *device) {
+  ++audio_core->visitors;
   VYR_RefPhysicalAudioDevice(device);
   LockDevice(device);
 }
@@ -305,6 +303,7 @@ void VYR_ObtainPhysicalAudioDevice(VYR_AudioDevice *device) {
 void VYR_ReleaseAudioDevice(VYR_AudioDevice *device) {
   UnlockDevice(device);
   VYR_UnrefPhysicalAudioDevice(device);
+  --audio_core->visitors;
 }
 
 // The core is locked for all three.
@@ -322,7 +321,9 @@ static VYR_AudioDevice *TakeReference(VYR_AudioDevice *device) {
   int references = device ? device->references.load() : 0;
   while (references && !device->references.compare_exchange_weak(references, references + 1)) {
   }
-  return references ? device : nullptr;
+  if (!references) return nullptr;
+  ++audio_core->visitors;
+  return device;
 }
 
 static VYR_AudioDevice *NoSuchDevice() {
@@ -337,14 +338,14 @@ VYR_LogicalAudioDevice *VYR_GetAudioDevice(VYR_AudioDeviceID id, VYR_AudioDevice
   for (;;) {
     VYR_AudioDevice *device;
     {
-      ReadingCore lock;
+      CoreLock lock;
       VYR_LogicalAudioDevice *logical = VYR_IsAudioDevicePhysical(id) ? nullptr : FindLogical(id);
       device = TakeReference(logical ? logical->physical_device.load() : nullptr);
     }
     if (!device) return NoSuchDevice(), nullptr;
     LockDevice(device);
     {
-      ReadingCore lock;
+      CoreLock lock;
       VYR_LogicalAudioDevice *logical = FindLogical(id);
       if (logical && logical->physical_device == device) return *physical_device = device, logical;
     }
@@ -357,7 +358,7 @@ VYR_AudioDevice *VYR_GetPhysicalAudioDevice(VYR_AudioDeviceID id) {
   if (!VYR_IsAudioDevicePhysical(id)) return VYR_GetAudioDevice(id, &device), device;
   if (!AudioStarted()) return nullptr;
   {
-    ReadingCore lock;
+    CoreLock lock;
     device = TakeReference(Find<VYR_AudioDevice>(audio_driver->physical_devices, id));
   }
   if (!device) return NoSuchDevice();
@@ -366,7 +367,7 @@ VYR_AudioDevice *VYR_GetPhysicalAudioDevice(VYR_AudioDeviceID id) {
 }
 
 VYR_AudioDeviceID ResolveAudioDeviceID(VYR_AudioDeviceID id) {
-  ReadingCore lock;
+  CoreLock lock;
   if (id == VYR_AUDIO_DEVICE_DEFAULT_PLAYBACK) return audio_driver->default_playback;
   return id == VYR_AUDIO_DEVICE_DEFAULT_RECORDING ? audio_driver->default_recording : id;
 }
@@ -382,10 +383,19 @@ VYR_AudioDevice *VYR_GetDefaultAudioDevice(VYR_AudioDeviceID id) {
   }
 }
 
+const char *VYR_GetAudioDeviceName(VYR_AudioDeviceID id) {
+  if (!AudioStarted()) return nullptr;
+  CoreLock lock;  // and not the device's: its thread may be waiting for a stream that the caller has locked
+  id = ResolveAudioDeviceID(id);
+  const VYR_AudioDevice *device = Find<VYR_AudioDevice>(audio_driver->physical_devices, id);
+  if (const VYR_LogicalAudioDevice *logical = FindLogical(id)) device = logical->physical_device;
+  return device ? VYR_GetPersistentString(device->name) : (NoSuchDevice(), nullptr);
+}
+
 static VYR_AudioDeviceID *GetDevices(bool recording, int *count) {
   if (count) *count = 0;
   if (!AudioStarted()) return nullptr;
-  ReadingCore lock;
+  CoreLock lock;
   int room = recording ? audio_driver->recording_count : audio_driver->playback_count, found = 0;
   auto *ids = static_cast<VYR_AudioDeviceID *>(VYR_AllocateMemory((room + 1) * sizeof(VYR_AudioDeviceID)));
   if (!ids) return nullptr;
@@ -408,7 +418,7 @@ void QueueAudioEvent(uint32_t type, VYR_AudioDeviceID device) {
   event->type = type;
   event->device = device;
   {
-    WritingCore lock;
+    CoreLock lock;
     *audio_driver->pending_tail = event;
     audio_driver->pending_tail = &event->next;
   }
@@ -426,14 +436,13 @@ static void Post(const PendingAudioEvent &pending) {
 }
 
 void VYR_UpdateAudio() {
-  if (!audio_driver->name) return;
   {
-    ReadingCore lock;
+    CoreLock lock;
     if (!audio_driver->pending_events) return;
   }
   PendingAudioEvent *event;
   {
-    WritingCore lock;
+    CoreLock lock;
     event = std::exchange(audio_driver->pending_events, nullptr);
     audio_driver->pending_tail = &audio_driver->pending_events;
   }

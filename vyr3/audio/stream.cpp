@@ -3,30 +3,49 @@
 #include <climits>
 #include <cmath>
 #include <cstring>
+#include <iterator>
+#include <utility>
 
 #include "audio_p.h"
 #include "base/owner.h"
 
+PerOpener<AudioCore> audio_core;
 PerOpener<VYR_AudioDriver> audio_driver;
 
-// ---- The core's list ----
+// ---- The table of all streams ----
 
-static void LinkStream(VYR_AudioStream *stream) {
-  if (!audio_driver->name) return;
-  VYR_LockRWLockForWriting(audio_driver->device_lock);
-  stream->next = audio_driver->streams;
-  if (stream->next) stream->next->previous = stream;
-  audio_driver->streams = stream;
-  VYR_UnlockRWLock(audio_driver->device_lock);
+static VYR_AudioStream **PlaceOf(const VYR_AudioStream *stream) {
+  VYR_AudioStream **place = &audio_core->streams[uintptr_t(stream) / sizeof *stream % std::size(audio_core->streams)];
+  while (*place && *place != stream) place = &(*place)->next;
+  return place;
 }
 
-static void UnlinkStream(VYR_AudioStream *stream) {
-  if (!audio_driver->name) return;
-  VYR_LockRWLockForWriting(audio_driver->device_lock);
-  if (stream->next) stream->next->previous = stream->previous;
-  if (stream->previous) stream->previous->next = stream->next;
-  if (audio_driver->streams == stream) audio_driver->streams = stream->next;
-  VYR_UnlockRWLock(audio_driver->device_lock);
+static void Enter(VYR_AudioStream *stream) {
+  CoreLock lock;
+  stream->references = 1;
+  stream->ends_with_audio = audio_driver->name;
+  *PlaceOf(stream) = stream;
+}
+
+static void Remove(VYR_AudioStream *stream) {
+  CoreLock lock;
+  *PlaceOf(stream) = stream->next;
+}
+
+// Null when it isn't there.
+static VYR_AudioStream *Hold(VYR_AudioStream *stream) {
+  CoreLock lock;
+  stream = *PlaceOf(stream);
+  if (stream) ++stream->references;
+  return stream;
+}
+
+static void LetGo(VYR_AudioStream *stream) {
+  if (--stream->references) return;
+  VYR_FreeMemory(stream->source.map);
+  VYR_FreeMemory(stream->destination.map);
+  VYR_DestroyMutex(stream->lock);
+  VYR_FreeMemory(stream);
 }
 
 // ---- Life ----
@@ -36,18 +55,10 @@ VYR_AudioStream *VYR_CreateAudioStream(const VYR_AudioSpec *source_spec, const V
   if (!made || !(made->lock = VYR_CreateMutex())) return nullptr;
   VYR_AudioStream *stream = made.Take();
   stream->frequency_ratio = stream->gain = 1;
-  LinkStream(stream);
+  Enter(stream);
   if (VYR_SetAudioStreamFormat(stream, source_spec, destination_spec)) return stream;
   VYR_DestroyAudioStream(stream);
   return nullptr;
-}
-
-// In one of the stream's own callbacks, the caller still works with it.
-static bool DestroyLater(VYR_AudioStream *stream) {
-  StreamLock lock(stream);
-  if (!stream->uses) return false;
-  stream->get_callback = stream->put_callback = nullptr;
-  return stream->doomed = true;
 }
 
 // The device that goes with the stream, or 0.
@@ -56,40 +67,124 @@ static VYR_AudioDeviceID OwnDevice(VYR_AudioStream *stream) {
   return stream->device_stream && stream->bound_device ? stream->bound_device->id : 0;
 }
 
-void VYR_DestroyAudioStream(VYR_AudioStream *stream) {
-  if (!stream || DestroyLater(stream)) return;
-  UnlinkStream(stream);
+// Callbacks may use the stream, and look for their state in its properties, until the last of them has run.
+static void End(VYR_AudioStream *stream) {
   if (VYR_AudioDeviceID device = OwnDevice(stream))
     VYR_CloseAudioDevice(device);
   else
     VYR_UnbindAudioStream(stream);
+  {
+    StreamLock lock(stream);
+    stream->source.spec.format = 0;  // refuses what they put now
+    VYR_DestroyAudioQueue(&stream->queue);
+    stream->state = kStreamEnded;
+  }
+  Remove(stream);
+  VYR_DestroyProperties(stream->properties);
+  LetGo(stream);
+}
 
-  stream->source.spec.format = 0;  // refuses what the callbacks of the last buffers put
-  VYR_DestroyAudioQueue(&stream->queue);
-  VYR_DestroyProperties(stream->properties);  // last: all callbacks may look for their state there
-  VYR_FreeMemory(stream->source.map);
-  VYR_FreeMemory(stream->destination.map);
-  VYR_DestroyMutex(stream->lock);
-  VYR_FreeMemory(stream);
+StreamUse::StreamUse(VYR_AudioStream *stream) : stream_(stream ? Hold(stream) : nullptr) {
+  if (!stream_) return;
+  EnterLock(kAudioStreamLock);
+  VYR_LockMutex(stream_->lock);
+  if (stream_->state != kStreamEnded) {
+    ++stream_->uses;
+    return;
+  }
+  VYR_UnlockMutex(stream_->lock);
+  LeaveLock(kAudioStreamLock);
+  LetGo(std::exchange(stream_, nullptr));
+}
+
+StreamUse::~StreamUse() {
+  if (!stream_) return;
+  const bool ends = !--stream_->uses && stream_->state == kStreamDoomed;
+  if (ends) stream_->state = kStreamEnding;
+  VYR_UnlockMutex(stream_->lock);
+  LeaveLock(kAudioStreamLock);
+  if (ends) End(stream_);
+  LetGo(stream_);
+}
+
+// The stream is locked.
+static void EndUserLocks(VYR_AudioStream *stream) {
+  for (; stream->user_locks; --stream->user_locks) {
+    VYR_UnlockMutex(stream->lock);
+    LeaveLock(kAudioStreamLock);
+  }
+}
+
+// It goes with its last use: this one, or the call whose callback this is.
+void VYR_DestroyAudioStream(VYR_AudioStream *stream) {
+  StreamUse use(stream);
+  if (!use || stream->state != kStreamLives) return;
+  stream->state = kStreamDoomed;
+  stream->get_callback = stream->put_callback = nullptr;
+  EndUserLocks(stream);
 }
 
 bool VYR_LockAudioStream(VYR_AudioStream *stream) {
-  if (!stream) return InvalidParameter("stream");
+  StreamUse use(stream);
+  if (!use) return InvalidParameter("stream");
   EnterLock(kAudioStreamLock);
   VYR_LockMutex(stream->lock);
+  ++stream->user_locks;
   return true;
 }
 
 bool VYR_UnlockAudioStream(VYR_AudioStream *stream) {
-  if (!stream) return InvalidParameter("stream");
+  StreamUse use(stream);
+  if (!use) return InvalidParameter("stream");
+  if (!stream->user_locks) return true;
+  --stream->user_locks;
   VYR_UnlockMutex(stream->lock);
   LeaveLock(kAudioStreamLock);
   return true;
 }
 
-VYR_PropertiesID VYR_GetAudioStreamProperties(VYR_AudioStream *stream) {
-  if (!stream) return InvalidParameter("stream"), 0;
+// ---- The end of audio ----
+
+void EndOwnStreamLocks() {
+  CoreLock lock;
+  for (VYR_AudioStream *stream : audio_core->streams)
+    for (; stream; stream = stream->next) {
+      if (!VYR_TryLockMutex(stream->lock)) continue;  // another thread's
+      EndUserLocks(stream);
+      VYR_UnlockMutex(stream->lock);
+    }
+}
+
+// A stream that was made for audio and not yet looked at, or null. Let go of it.
+static VYR_AudioStream *HoldNextOfAudio() {
+  CoreLock lock;
+  for (VYR_AudioStream *stream : audio_core->streams)
+    for (; stream; stream = stream->next) {
+      if (!std::exchange(stream->ends_with_audio, false)) continue;
+      ++stream->references;
+      return stream;
+    }
+  return nullptr;
+}
+
+static bool EndsWithAudio(VYR_AudioStream *stream) {
   StreamLock lock(stream);
+  return stream->device_stream ||
+         VYR_GetBooleanProperty(stream->properties, VYR_PROP_AUDIOSTREAM_AUTO_CLEANUP_BOOLEAN, true);
+}
+
+void DestroyStreamsOfAudio() {
+  while (VYR_AudioStream *stream = HoldNextOfAudio()) {
+    if (EndsWithAudio(stream)) VYR_DestroyAudioStream(stream);
+    LetGo(stream);
+  }
+}
+
+// ---- Settings ----
+
+VYR_PropertiesID VYR_GetAudioStreamProperties(VYR_AudioStream *stream) {
+  StreamUse use(stream);
+  if (!use) return InvalidParameter("stream"), 0;
   if (!stream->properties) stream->properties = VYR_CreateProperties();
   return stream->properties;
 }
@@ -107,8 +202,8 @@ void SetStreamSideSpec(StreamSide *side, const VYR_AudioSpec &spec) {
 bool VYR_GetAudioStreamFormat(VYR_AudioStream *stream, VYR_AudioSpec *source_spec, VYR_AudioSpec *destination_spec) {
   if (source_spec) *source_spec = {};
   if (destination_spec) *destination_spec = {};
-  if (!stream) return InvalidParameter("stream");
-  StreamLock lock(stream);
+  StreamUse use(stream);
+  if (!use) return InvalidParameter("stream");
   if (source_spec) *source_spec = stream->source.spec;
   if (destination_spec) *destination_spec = stream->destination.spec;
   if (source_spec && !source_spec->format) return VYR_SetError("Stream has no source format");
@@ -133,18 +228,22 @@ static bool BelongsToDevice(const VYR_AudioStream *stream, const StreamSide *sid
   return device && side == (VYR_IsAudioDevicePlayback(device->id) ? &stream->destination : &stream->source);
 }
 
-bool VYR_SetAudioStreamFormat(VYR_AudioStream *stream, const VYR_AudioSpec *source_spec,
-                              const VYR_AudioSpec *destination_spec) {
+static bool SetFormats(VYR_AudioStream *stream, const VYR_AudioSpec *source_spec,
+                       const VYR_AudioSpec *destination_spec) {
   constexpr SpecNames kSource = {"src_spec->format", "src_spec->channels", "src_spec->freq"};
   constexpr SpecNames kDestination = {"dst_spec->format", "dst_spec->channels", "dst_spec->freq"};
-  if (!stream) return InvalidParameter("stream");
   if (!CheckSpec(source_spec, kSource) || !CheckSpec(destination_spec, kDestination)) return false;
-
-  StreamLock lock(stream);
   if (source_spec && !BelongsToDevice(stream, &stream->source)) SetStreamSideSpec(&stream->source, *source_spec);
   if (destination_spec && !BelongsToDevice(stream, &stream->destination))
     SetStreamSideSpec(&stream->destination, *destination_spec);
   return true;
+}
+
+bool VYR_SetAudioStreamFormat(VYR_AudioStream *stream, const VYR_AudioSpec *source_spec,
+                              const VYR_AudioSpec *destination_spec) {
+  StreamUse use(stream);
+  if (!use) return InvalidParameter("stream");
+  return SetFormats(stream, source_spec, destination_spec);
 }
 
 static bool CheckChannelMap(const StreamSide &side, const int *map, int count) {
@@ -168,8 +267,8 @@ bool VYR_SetAudioStreamChannelMap(StreamSide *side, const int *map) {
 }
 
 static bool SetMap(VYR_AudioStream *stream, StreamSide VYR_AudioStream::*side, const int *map, int count) {
-  if (!stream) return InvalidParameter("stream");
-  StreamLock lock(stream);
+  StreamUse use(stream);
+  if (!use) return InvalidParameter("stream");
   StreamSide *wanted = &(stream->*side);
   return CheckChannelMap(*wanted, map, count) &&
          (BelongsToDevice(stream, wanted) || VYR_SetAudioStreamChannelMap(wanted, map));
@@ -177,8 +276,8 @@ static bool SetMap(VYR_AudioStream *stream, StreamSide VYR_AudioStream::*side, c
 
 static int *GetMap(VYR_AudioStream *stream, StreamSide VYR_AudioStream::*side, int *count) {
   if (count) *count = 0;
-  if (!stream) return nullptr;
-  StreamLock lock(stream);
+  StreamUse use(stream);
+  if (!use) return nullptr;
   const StreamSide &asked = stream->*side;
   if (count) *count = asked.spec.channels;
   return VYR_CopyChannelMap(asked.map, asked.spec.channels);
@@ -200,45 +299,45 @@ int *VYR_GetAudioStreamOutputChannelMap(VYR_AudioStream *stream, int *count) {
 // ---- Other settings ----
 
 float VYR_GetAudioStreamFrequencyRatio(VYR_AudioStream *stream) {
-  if (!stream) return InvalidParameter("stream"), 0;
-  StreamLock lock(stream);
+  StreamUse use(stream);
+  if (!use) return InvalidParameter("stream"), 0;
   return stream->frequency_ratio;
 }
 
 bool VYR_SetAudioStreamFrequencyRatio(VYR_AudioStream *stream, float ratio) {
-  if (!stream) return InvalidParameter("stream");
+  StreamUse use(stream);
+  if (!use) return InvalidParameter("stream");
   if (!(ratio >= .01f)) return VYR_SetError("Frequency ratio is too low");  // or no number
   if (ratio > 100) return VYR_SetError("Frequency ratio is too high");
-  StreamLock lock(stream);
   stream->frequency_ratio = ratio;
   return true;
 }
 
 float VYR_GetAudioStreamGain(VYR_AudioStream *stream) {
-  if (!stream) return InvalidParameter("stream"), -1;
-  StreamLock lock(stream);
+  StreamUse use(stream);
+  if (!use) return InvalidParameter("stream"), -1;
   return stream->gain;
 }
 
 bool VYR_SetAudioStreamGain(VYR_AudioStream *stream, float gain) {
-  if (!stream) return InvalidParameter("stream");
+  StreamUse use(stream);
+  if (!use) return InvalidParameter("stream");
   if (!(gain >= 0) || std::isinf(gain)) return InvalidParameter("gain");
-  StreamLock lock(stream);
   stream->gain = gain;
   return true;
 }
 
 bool VYR_SetAudioStreamGetCallback(VYR_AudioStream *stream, VYR_AudioStreamCallback callback, void *userdata) {
-  if (!stream) return InvalidParameter("stream");
-  StreamLock lock(stream);
+  StreamUse use(stream);
+  if (!use) return InvalidParameter("stream");
   stream->get_callback = callback;
   stream->get_userdata = userdata;
   return true;
 }
 
 bool VYR_SetAudioStreamPutCallback(VYR_AudioStream *stream, VYR_AudioStreamCallback callback, void *userdata) {
-  if (!stream) return InvalidParameter("stream");
-  StreamLock lock(stream);
+  StreamUse use(stream);
+  if (!use) return InvalidParameter("stream");
   stream->put_callback = callback;
   stream->put_userdata = userdata;
   return true;
@@ -256,12 +355,12 @@ static bool Put(VYR_AudioStream *stream, const VYR_AudioSpec &spec, const int *m
   const AudioLayout layout = {spec.format, spec.channels, map};
   if (length % layout.FrameSize()) return VYR_SetError("Can't add partial sample frames");
 
-  const int before = stream->put_callback ? VYR_GetAudioStreamAvailable(stream) : 0;
+  const int before = stream->put_callback ? GetAvailable(stream) : 0;
   if (complete ? !AddToAudioQueue(&stream->queue, layout, spec.freq, buffer, length, complete, userdata)
                : !VYR_WriteToAudioQueue(&stream->queue, layout, spec.freq, buffer, length))
     return false;
   if (stream->put_callback) {
-    const int growth = VYR_GetAudioStreamAvailable(stream) - before;
+    const int growth = GetAvailable(stream) - before;
     stream->put_callback(stream->put_userdata, stream, growth, growth);
   }
   return true;
@@ -279,6 +378,7 @@ bool VYR_PutAudioStreamData(VYR_AudioStream *stream, const void *buffer, int len
   if (!length) return true;
   if (length < kOneBlock) {
     StreamUse use(stream);
+    if (!use) return InvalidParameter("stream");
     return Put(stream, stream->source.spec, stream->source.map, buffer, length, nullptr, nullptr);
   }
   OwnedMemory<uint8_t> copy(static_cast<uint8_t *>(VYR_AllocateMemory(length)));
@@ -297,6 +397,7 @@ bool VYR_PutAudioStreamDataNoCopy(VYR_AudioStream *stream, const void *buffer, i
     return true;
   }
   StreamUse use(stream);
+  if (!use) return InvalidParameter("stream");
   return Put(stream, stream->source.spec, stream->source.map, buffer, length, complete ? complete : KeepData, userdata);
 }
 
@@ -321,7 +422,8 @@ bool VYR_PutAudioStreamPlanarData(VYR_AudioStream *stream, const void *const *ch
   int map[kMaxAudioChannels];
   bool mapped;
   {
-    StreamLock lock(stream);
+    StreamUse use(stream);
+    if (!use) return InvalidParameter("stream");
     if (!HasBothFormats(stream)) return false;
     spec = stream->source.spec;
     mapped = stream->source.map;
@@ -347,6 +449,7 @@ bool VYR_PutAudioStreamPlanarData(VYR_AudioStream *stream, const void *const *ch
              VYR_GetSilenceValueForFormat(spec.format));
 
   StreamUse use(stream);
+  if (!use) return InvalidParameter("stream");
   if (!Put(stream, spec, mapped ? map : nullptr, frames, int(size), allocated ? FreeData : nullptr, nullptr))
     return false;
   allocated.Take();
@@ -354,23 +457,23 @@ bool VYR_PutAudioStreamPlanarData(VYR_AudioStream *stream, const void *const *ch
 }
 
 bool VYR_FlushAudioStream(VYR_AudioStream *stream) {
-  if (!stream) return InvalidParameter("stream");
-  StreamLock lock(stream);
+  StreamUse use(stream);
+  if (!use) return InvalidParameter("stream");
   VYR_FlushAudioQueue(&stream->queue);
   return true;
 }
 
 bool VYR_ClearAudioStream(VYR_AudioStream *stream) {
-  if (!stream) return InvalidParameter("stream");
   StreamUse use(stream);
+  if (!use) return InvalidParameter("stream");
   stream->resampler_position = 0;
   VYR_ClearAudioQueue(&stream->queue);
   return true;
 }
 
 int VYR_GetAudioStreamQueued(VYR_AudioStream *stream) {
-  if (!stream) return InvalidParameter("stream"), -1;
-  StreamLock lock(stream);
+  StreamUse use(stream);
+  if (!use) return InvalidParameter("stream"), -1;
   return int(std::min<int64_t>(VYR_GetAudioQueueQueued(&stream->queue), INT_MAX));
 }
 
@@ -385,13 +488,17 @@ bool VYR_ConvertAudioSamples(const VYR_AudioSpec *source_spec, const uint8_t *so
   if (!destination) return InvalidParameter("dst_data");
   if (!destination_length) return InvalidParameter("dst_len");
 
-  Owner<VYR_AudioStream, VYR_DestroyAudioStream> stream(VYR_CreateAudioStream(source_spec, destination_spec));
-  if (!stream || !VYR_PutAudioStreamDataNoCopy(stream.Get(), source, source_length, nullptr, nullptr)) return false;
-  VYR_FlushAudioStream(stream.Get());
-  const int length = VYR_GetAudioStreamAvailable(stream.Get());
+  VYR_AudioStream stream = {};  // nobody else knows it, so it needs no lock
+  stream.frequency_ratio = stream.gain = 1;
+  Owner<AudioQueue, VYR_DestroyAudioQueue> queue(&stream.queue);
+  if (!SetFormats(&stream, source_spec, destination_spec)) return false;
+  if (source_length && !Put(&stream, stream.source.spec, nullptr, source, source_length, KeepData, nullptr))
+    return false;
+  VYR_FlushAudioQueue(&stream.queue);
+  const int length = GetAvailable(&stream);
   if (length == INT_MAX) return VYR_SetError("Too much audio data for one call");
-  OwnedMemory<uint8_t> converted(length < 0 ? nullptr : static_cast<uint8_t *>(VYR_AllocateMemory(length)));
-  if (!converted || VYR_GetAudioStreamData(stream.Get(), converted.Get(), length) != length) return false;
+  OwnedMemory<uint8_t> converted(static_cast<uint8_t *>(VYR_AllocateMemory(length)));
+  if (!converted || (length && GetData(&stream, converted.Get(), length, 1) != length)) return false;
   *destination = converted.Take();
   *destination_length = length;
   return true;

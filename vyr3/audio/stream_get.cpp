@@ -118,11 +118,23 @@ bool HasBothFormats(const VYR_AudioStream *stream) {
   return stream->destination.spec.format || VYR_SetError("Stream has no destination format");
 }
 
-int VYR_GetAudioStreamAvailable(VYR_AudioStream *stream) {
-  if (!stream) return InvalidParameter("stream"), -1;
-  StreamLock lock(stream);
+int GetAvailable(const VYR_AudioStream *stream) {
   int64_t position;
   return HasBothFormats(stream) ? ToBytes(AvailableFrames(stream, &position), stream->destination.spec) : 0;
+}
+
+int VYR_GetAudioStreamAvailable(VYR_AudioStream *stream) {
+  StreamUse use(stream);
+  return use ? GetAvailable(stream) : (InvalidParameter("stream"), -1);
+}
+
+int GetData(VYR_AudioStream *stream, void *buffer, int length, float gain) {
+  if (!HasBothFormats(stream)) return -1;
+  if (stream->get_callback) CallBack(stream, length / VYR_AUDIO_FRAMESIZE(stream->destination.spec));
+  const int frame_size = VYR_AUDIO_FRAMESIZE(stream->destination.spec);  // the callback may have changed it
+  const int done = GetFrames(stream, static_cast<uint8_t *>(buffer), length / frame_size, gain * stream->gain);
+  ReleaseFinishedBlocks(&stream->queue);
+  return done * frame_size;
 }
 
 int VYR_GetAudioStreamDataWithGain(VYR_AudioStream *stream, void *buffer, int length, float gain) {
@@ -131,12 +143,7 @@ int VYR_GetAudioStreamDataWithGain(VYR_AudioStream *stream, void *buffer, int le
   if (length < 0) return InvalidParameter("len"), -1;
   if (!length) return 0;
   StreamUse use(stream);
-  if (!HasBothFormats(stream)) return -1;
-  if (stream->get_callback) CallBack(stream, length / VYR_AUDIO_FRAMESIZE(stream->destination.spec));
-  const int frame_size = VYR_AUDIO_FRAMESIZE(stream->destination.spec);  // the callback may have changed it
-  const int done = GetFrames(stream, static_cast<uint8_t *>(buffer), length / frame_size, gain * stream->gain);
-  ReleaseFinishedBlocks(&stream->queue);
-  return done * frame_size;
+  return use ? GetData(stream, buffer, length, gain) : (InvalidParameter("stream"), -1);
 }
 
 int VYR_GetAudioStreamData(VYR_AudioStream *stream, void *buffer, int length) {

@@ -10,7 +10,6 @@
 enum LockRank {
   kAudioDeviceLock,   // a physical device; its callbacks
   kAudioStreamLock,   // a stream; its callbacks
-  kAudioCoreLock,     // the tables of devices and streams
   kJoystickLock,      // joysticks, gamepads, sensors; callbacks of virtual joysticks
   kEventWatcherLock,  // the filter and the watchers of events
   kHintLock,          // changes of hints, and the callbacks that hear of them. Reading one takes no such lock.
@@ -18,6 +17,7 @@ enum LockRank {
   kPropertyLock,      // a property set; its cleanups, and callbacks that list it
   kLogLock,           // the log's output
   kHintValueLock,     // the hints' own property set; no callback runs with it
+  kAudioCoreLock,     // the tables of devices and streams; the same
   kUnrankedLock = -1  // All others, which aren't checked: most guard one thing of their own. That of starting and
                       // ending subsystems has no place here, since applications also quit in callbacks.
 };

@@ -146,6 +146,29 @@ TEST_F(DeviceCore, LosesADeviceOnce) {
   EXPECT_TRUE(Events().empty());
 }
 
+// Whoever opened it later once found no thread there, and waited for the end of his sound for good.
+TEST_F(DeviceCore, TriesALostDeviceAgain) {
+  VYR_AudioDevice *device = Default();
+  const std::vector<Event> removed = {{VYR_EVENT_AUDIO_DEVICE_REMOVED, device->id}},
+                           added = {{VYR_EVENT_AUDIO_DEVICE_ADDED, device->id}};
+  VYR_AudioDeviceDisconnected(device);
+  EXPECT_EQ(Events(), removed);
+  for (bool works : {false, true}) {
+    audio_driver->operations.play_device = [](VYR_AudioDevice *, const uint8_t *, int) { return false; };
+    if (works) audio_driver->operations.play_device = [](VYR_AudioDevice *, const uint8_t *, int) { return true; };
+    VYR_AudioStream *stream = VYR_OpenAudioDeviceStream(kPlayback, &kStereo, nullptr, nullptr);
+    const std::vector<uint8_t> sound(100000);
+    VYR_PutAudioStreamData(stream, sound.data(), 100000);
+    VYR_ResumeAudioStreamDevice(stream);
+    for (int i = 0; i < 2500 && VYR_GetAudioStreamQueued(stream); ++i) VYR_Delay(2);
+    EXPECT_EQ(VYR_GetAudioStreamQueued(stream), 0);
+    EXPECT_EQ(Events(), works ? added : std::vector<Event>());
+    VYR_DestroyAudioStream(stream);
+  }
+  VYR_AudioDeviceDisconnected(device);
+  EXPECT_EQ(Events(), removed);
+}
+
 TEST_F(DeviceCore, MovesToANewDefaultDevice) {
   VYR_AudioDevice *old = Default();
   VYR_AudioDeviceID moving = VYR_OpenAudioDevice(kPlayback, nullptr);
@@ -202,7 +225,7 @@ TEST_F(DeviceCore, EndsAfterItsLastCallback) {
   auto play = [](void *data, VYR_AudioStream *stream, int, int) {
     auto *sound = static_cast<Sound *>(data);
     auto ending = [] {
-      ReadingCore lock;
+      CoreLock lock;
       return audio_driver->shutting_down;
     };
     for (sound->playing = true; !ending();) VYR_Delay(1);
@@ -229,16 +252,19 @@ TEST(AhiDriver, FallsSilentWhenTheWindowMenuSaysSo) {
   VYR_AudioDevice *device = VYR_GetPhysicalAudioDevice(id);
   VYR_ReleaseAudioDevice(device);
   VYR_PlaybackAudioThreadSetup(device);
-  for (bool muted : {true, false}) {
+  for (bool muted : {true, false, false}) {  // the end cuts off the last one
     MOS_SetAudioMuted(muted);
     EXPECT_TRUE(VYR_PlaybackAudioThreadIterate(device));
+    EXPECT_TRUE(device->operations.load()->wait_device(device));
   }
   VYR_PlaybackAudioThreadShutdown(device);
   VYR_QuitSubSystem(VYR_INIT_AUDIO);
   PlayToFile("/dev/null");
   std::stringstream bytes;
   bytes << std::ifstream(file, std::ios::binary).rdbuf();
-  EXPECT_EQ(bytes.str().find_first_not_of('\0', 44), 44u + 4096 + 1);
+  const size_t loud = bytes.str().find_first_not_of('\0', 44);
+  EXPECT_NE(loud, std::string::npos);
+  EXPECT_GT(loud, 44u + 4096) << "more when the second one came too late";
   unlink(file.c_str());
 }
 
