@@ -52,10 +52,11 @@ class List {
     capacity_ = wanted;
     return true;
   }
-  void Clear() { count_ = 0; }
-  void Restart() { count_ = 0, failed_ = false; }  // clears it, and forgets a failure
-  void Shorten(size_t count) { count_ = count; }   // to the first ones
+  // A failure outlasts all of these but Restart: so one question at the end is enough.
   void Pop() { --count_; }
+  void Shorten(size_t count) { count_ = count; }  // to the first ones
+  void Clear() { Shorten(0); }
+  void Restart() { Clear(), failed_ = false; }
 
   bool Failed() const { return failed_; }
   bool Empty() const { return !count_; }

@@ -5,7 +5,6 @@
 #include <new>
 
 constinit thread_local Visitor *this_visitor = nullptr;
-static constinit std::atomic<int> living = 0;
 // Stands for all threads that call again after their thread-local objects are gone, as the main one does while the
 // program ends.
 static constinit Visitor late = {1, false};
@@ -14,7 +13,6 @@ namespace {
 struct EndOfThread {
   ~EndOfThread() {
     if (!visitor) return;
-    --living;
     this_visitor = &late;
     visitor->gone = true;
     LetGo(visitor);
@@ -27,7 +25,6 @@ static thread_local EndOfThread end_of_thread;
 Visitor *BecomeVisitor() {
   void *memory = AllocVec(sizeof(Visitor), MEMF_ANY);
   if (!memory) return nullptr;
-  ++living;
   return this_visitor = end_of_thread.visitor = new (memory) Visitor{1, false};
 }
 
@@ -40,5 +37,3 @@ Visitor *HoldThisVisitor() {
 void LetGo(Visitor *visitor) {
   if (visitor && !--visitor->holders) FreeVec(visitor);
 }
-
-bool OtherVisitorsLive() { return living > (this_visitor && this_visitor != &late ? 1 : 0); }

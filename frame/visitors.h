@@ -15,5 +15,3 @@ Visitor *BecomeVisitor();  // null without memory
 // To be asked later whether this thread is gone. Release it with LetGo; both take null for "can't say".
 Visitor *HoldThisVisitor();
 void LetGo(Visitor *visitor);
-
-bool OtherVisitorsLive();

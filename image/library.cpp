@@ -30,9 +30,10 @@ bool OpenOpener(LibraryBase *base) {
   return OpenMainLibrary(400);
 }
 void CloseOpener(LibraryBase *) { CloseMainLibrary(); }
+void Stop(LibraryBase *) { LeaveMainLibrary(); }
 }  // namespace
 
-const FrameHooks kFrameHooks = {Load, Unload, FirstOpen, LastClose, OpenOpener, CloseOpener};
+const FrameHooks kFrameHooks = {Load, Unload, FirstOpen, LastClose, OpenOpener, CloseOpener, Stop};
 
 const JfifFunctions *JfifCodec() {
   const Library *jfif = (*image_base)->jfif;

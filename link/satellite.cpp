@@ -20,7 +20,9 @@ bool OpenMainLibrary(uint16_t revision) {
   return base != nullptr;
 }
 
+void LeaveMainLibrary() { CloseLibrary(*main_library); }
+
 void CloseMainLibrary() {
-  CloseLibrary(*main_library);
+  LeaveMainLibrary();
   *main_library = nullptr;
 }

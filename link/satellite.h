@@ -7,3 +7,5 @@
 bool OpenMainLibrary(uint16_t revision);
 // For its close hook, as the last step.
 void CloseMainLibrary();
+// For its stop hook: the main library may then stop, too, but late threads still find it.
+void LeaveMainLibrary();

@@ -31,6 +31,7 @@ void CloseOpener(LibraryBase *base) {
 void Stop(LibraryBase *) {
   LeaveForGood();
   StopMixers();
+  LeaveMainLibrary();
 }
 }  // namespace
 

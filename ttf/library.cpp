@@ -48,7 +48,7 @@ void CloseOpener(LibraryBase *base) {
   CloseLibraries(kEngines, static_cast<FontBase *>(base));
   CloseMainLibrary();
 }
-void Stop(LibraryBase *) {}
+void Stop(LibraryBase *) { LeaveMainLibrary(); }
 }  // namespace
 
 const FrameHooks kFrameHooks = {Load, Unload, FirstOpen, LastClose, OpenOpener, CloseOpener, Stop};

@@ -27,6 +27,7 @@ typedef struct VYR_AssertionRecord {
   struct VYR_AssertionRecord *next;
 } VYR_AssertionRecord;
 
+/* Answers one assertion at a time: don't wait in it for a thread that may fail one. */
 typedef VYR_AssertionAnswer (*VYR_AssertionHandler)(const VYR_AssertionRecord *record, void *userdata);
 
 /* Reports a failed assertion and returns what to do: retry, break or ignore. An abort ends the program. */

@@ -59,8 +59,8 @@ bool VYR_LoadFileAsync(const char *file, VYR_AsyncIOQueue *queue, void *userdata
 /* NULL with an error. */
 VYR_AsyncIOQueue *VYR_CreateAsyncIOQueue(void);
 
-/* Waits until all its tasks have ended, and drops their outcomes; NULL is ignored. A close that still waits for the
-   outcomes in another queue comes after them, and nobody is told. */
+/* Waits until all its tasks have ended, and drops their outcomes; NULL is ignored. Who waits for one of them gets none.
+   A close that still waits for the outcomes in another queue comes after them, and nobody is told. */
 void VYR_DestroyAsyncIOQueue(VYR_AsyncIOQueue *queue);
 
 /* The next outcome; false when there is none yet. */

@@ -511,7 +511,8 @@ typedef union VYR_Event {
 typedef enum VYR_EventAction { VYR_ADD_EVENTS, VYR_PEEK_EVENTS, VYR_GET_EVENTS } VYR_EventAction;
 
 /* As a filter: false drops the event. As a watcher, the result is ignored. It may run on any thread, one call at a
-   time: so don't wait in it for a thread that pushes events. */
+   time: so don't wait in it for a thread that pushes events, as VYR_WaitThread does, or VYR_LockMutex when that thread
+   has the mutex. */
 typedef bool (*VYR_EventFilter)(void *userdata, VYR_Event *event);
 typedef void (*VYR_MainThreadCallback)(void *userdata);
 
@@ -557,7 +558,8 @@ struct VYR_Window *VYR_GetWindowFromEvent(const VYR_Event *event);
 /* Writes a line for people, as snprintf does. */
 int VYR_GetEventDescription(const VYR_Event *event, char *buffer, int size);
 
-/* Runs callback(userdata) on the thread that pumps events, and waits for it if asked. False with an error. */
+/* Runs callback(userdata) on the main thread, when that pumps events, and waits for it if asked. False with an error,
+   also when the callback ends the library: who waits then hears of it before the callback has returned. */
 bool VYR_RunOnMainThread(VYR_MainThreadCallback callback, void *userdata, bool wait_complete);
 
 #ifdef __cplusplus

@@ -95,7 +95,12 @@
    VYR_WAVE_RIFF_CHUNK_SIZE             the size in the file's header: "force" it even if 0, "ignorezero",
                                         "ignore" it, or read to the "maximum"
    VYR_WAVE_TRUNCATION                  files that end too soon: "verystrict" and "strict" refuse them, "dropframe" and
-                                        "dropblock" leave out what isn't whole */
+                                        "dropblock" leave out what isn't whole
+
+   For all programs, only in the environment
+   VYR3_HINT_DEBUG                      "1": what happens between the library and the system, on the debug output
+   VYR3_HINT_RENDER_DRIVER, VYR3_HINT_RENDER_VSYNC   set VYR_RENDER_DRIVER and VYR_RENDER_VSYNC when video starts
+   VYR3_THREAD_PRIORITY_POLICY          "-1": programs with windows run at low priority */
 #ifndef VYR_HINTS_H
 #define VYR_HINTS_H
 #include <stdbool.h>
@@ -109,7 +114,8 @@ typedef enum VYR_HintPriority {
   VYR_HINT_OVERRIDE /* wins over everything */
 } VYR_HintPriority;
 
-/* Called when a hint changes. Both values may be NULL and are valid only during the call. */
+/* Called when a hint changes, by one thread at a time: what others set meanwhile comes on the thread that is in it.
+   Both values may be NULL and are valid only during the call. */
 typedef void (*VYR_HintCallback)(void *userdata, const char *name, const char *old_value, const char *new_value);
 
 /* Sets a hint at normal priority (value may be NULL); false when the environment or a higher priority wins. */
@@ -133,7 +139,7 @@ void VYR_ResetHints(void);
 /* Calls back at once, and then at every change; false with an error. */
 bool VYR_AddHintCallback(const char *name, VYR_HintCallback callback, void *userdata);
 
-/* Ends the calls of one VYR_AddHintCallback. */
+/* Ends the calls of one VYR_AddHintCallback. Afterwards it no longer runs, unless it calls this itself. */
 void VYR_RemoveHintCallback(const char *name, VYR_HintCallback callback, void *userdata);
 
 #ifdef __cplusplus

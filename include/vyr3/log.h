@@ -34,7 +34,7 @@ typedef enum VYR_LogPriority {
   VYR_LOG_PRIORITY_QUIET /* as a category's priority: nothing is logged */
 } VYR_LogPriority;
 
-/* Takes the finished messages, one at a time. It may read hints, but not set them. */
+/* Takes the finished messages, one at a time: what other threads log meanwhile comes on the thread that is in it. */
 typedef void (*VYR_LogOutputFunction)(void *userdata, int category, VYR_LogPriority priority, const char *message);
 
 /* Logs for the application (VYR_LOG_CATEGORY_APP) at INFO, by default to stderr. All formats are those of format.h. */
@@ -67,7 +67,8 @@ void VYR_ResetLogPriorities(void);
 /* The text before messages of a priority (NULL or empty: none); false with an error. */
 bool VYR_SetLogPriorityPrefix(VYR_LogPriority priority, const char *prefix);
 
-/* Where messages go. NULL silences the log. */
+/* Where messages go. NULL silences the log. When it is set, the former function no longer runs, unless it does that
+   itself. */
 VYR_LogOutputFunction VYR_GetDefaultLogOutputFunction(void);
 void VYR_GetLogOutputFunction(VYR_LogOutputFunction *function, void **userdata);
 void VYR_SetLogOutputFunction(VYR_LogOutputFunction function, void *userdata);

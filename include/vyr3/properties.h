@@ -19,7 +19,8 @@ typedef enum VYR_PropertyType {
   VYR_PROPERTY_BOOLEAN
 } VYR_PropertyType;
 
-/* Releases a pointer property's value: exactly once, when it is replaced, removed or lost. */
+/* Releases a pointer property's value: exactly once, when it is replaced, removed or lost. The set may be used, and is
+   without that property meanwhile. */
 typedef void (*VYR_PropertyCleanup)(void *userdata, void *value);
 typedef void (*VYR_PropertyCallback)(void *userdata, VYR_PropertiesID properties, const char *name);
 
@@ -64,7 +65,7 @@ VYR_PropertyType VYR_GetPropertyType(VYR_PropertiesID properties, const char *na
 /* Removes a property; true also when there was none. */
 bool VYR_ClearProperty(VYR_PropertiesID properties, const char *name);
 
-/* Calls back for each property, with the set locked; false with an error. */
+/* Calls back for each property; false with an error. Lock the set if other threads may change it meanwhile. */
 bool VYR_EnumerateProperties(VYR_PropertiesID properties, VYR_PropertyCallback callback, void *userdata);
 
 #ifdef __cplusplus

@@ -30,7 +30,7 @@ void VYR_DelayPrecise(uint64_t nanoseconds);
 VYR_TimerID VYR_AddTimer(uint32_t interval, VYR_TimerCallback callback, void *userdata);
 VYR_TimerID VYR_AddTimerNS(uint64_t interval, VYR_NSTimerCallback callback, void *userdata);
 
-/* Ends a timer; false with an error when it has ended already. */
+/* Ends a timer; false with an error when it has ended already. It doesn't wait for a callback that runs just now. */
 bool VYR_RemoveTimer(VYR_TimerID timer);
 
 #ifdef __cplusplus

@@ -52,6 +52,9 @@ class LetOthersIn {
   int times_;
 };
 
+// Before the thread's first call: it goes on as a task whose thread has ended.
+void ContinueTask(Task *ended);
+
 // A thread for this work; not joinable when the host starts no more of them.
 std::thread MakeThread(std::function<void()> work);
 // One that nobody waits for. False when the host starts no more of them.

@@ -99,6 +99,15 @@ static Task *BecomeTask() {
 
 Task *FindTask(const char *) { return self ? self : BecomeTask(); }
 
+void ContinueTask(Task *ended) {
+  ended->priority = 0;
+  ended->name = "";
+  ended->current_directory = ended->program_directory = nullptr;
+  ended->received = ended->sleeping = 0;
+  ended->allocated = Task().allocated;
+  self = ended;
+}
+
 bool RunInRealTime() {
   constexpr sched_param kLowest = {1};
   return !sched_setscheduler(0, SCHED_RR | SCHED_RESET_ON_FORK, &kLowest);

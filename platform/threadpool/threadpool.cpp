@@ -1,22 +1,18 @@
-// threadpool.library: tasks that work, and wait a while for more. An item never waits for another one: when all tasks
-// are busy, a new one begins. Any thread.
+// threadpool.library: each item gets a task of its own, so that nothing of the one before is left in it. Any thread.
 #include <proto/threadpool.h>
 
+#include <link.h>
 #include <pthread.h>
 #include <signal.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <chrono>
 #include <condition_variable>
 #include <cstdio>
-#include <deque>
+#include <map>
 #include <mutex>
-#include <optional>
 #include <string>
 #include <thread>
-#include <unordered_set>
-#include <utility>
 #include <vector>
 
 #include "platform/exec/inside.h"
@@ -24,101 +20,94 @@
 inline namespace morphos {
 
 struct ThreadPool {
-  struct Item {
-    int32_t number;
-    void (*function)(void *);
-    void *argument;
-  };
-
   const std::string name;
   const size_t stack_size;
   void (*const enter)(void *);
   void *const data;
 
   std::mutex lock;  // guards all that follows
-  std::condition_variable work, ended;
-  std::deque<Item> queue;
-  std::unordered_set<int32_t> unfinished;
-  std::vector<pthread_t> tasks;
-  std::optional<pthread_t> left;  // the last one that had nothing to do; nobody has waited for its end
-  size_t idle = 0;
+  std::condition_variable ended;
+  std::map<int32_t, pthread_t> running;  // by the item's number
+  std::vector<Task *> records;           // of tasks that have ended, for the next ones
   int32_t last_number = 0;
-  bool closing = false;
-
-  ThreadPool(size_t stack_size, const char *name, void (*enter)(void *), void *data)
-      : name(name), stack_size(std::max(stack_size, size_t{1} << 20)), enter(enter), data(data) {}
-
-  bool AddTask() {
-    pthread_attr_t attributes;
-    pthread_attr_init(&attributes);
-    pthread_attr_setstacksize(&attributes, stack_size);
-    pthread_t thread;
-    auto body = [](void *pool) -> void * { return static_cast<ThreadPool *>(pool)->Work(), nullptr; };
-    bool started = !pthread_create(&thread, &attributes, body, this);
-    pthread_attr_destroy(&attributes);
-    if (started) tasks.push_back(thread);
-    return started;
-  }
-
-  void Work();
-  void End(int32_t item) {  // with the lock
-    unfinished.erase(item);
-    ended.notify_all();
-  }
-  // A task that had nothing to do for long. Each waits for the end of the one before, so that no stacks pile up.
-  void Leave(std::unique_lock<std::mutex> *held) {
-    std::erase_if(tasks, [](pthread_t task) { return pthread_equal(task, pthread_self()); });
-    const std::optional<pthread_t> former = std::exchange(left, pthread_self());
-    held->unlock();
-    if (former) pthread_join(*former, nullptr);
-  }
 };
 
-// The item that a task works on.
-struct CurrentItem {
-  ThreadPool *pool;  // null: none
+namespace {
+// What a task works on.
+struct Item {
+  ThreadPool *pool;
   int32_t number;
-  ~CurrentItem() {  // the task has left it by pthread_exit, or ends the program there
-    if (!pool) return;
-    std::lock_guard held(pool->lock);
-    pool->End(number);
-    pool = nullptr;
-  }
+  void (*function)(void *);
+  void *argument;
+  Task *record;             // of a task that has ended, or null
+  bool others_end = false;  // other keys had their turn; some may have come behind this one
 };
-static thread_local CurrentItem current_item;
 
-void ThreadPool::Work() {
-  constexpr std::chrono::seconds kPatience(10);
-  FindTask(nullptr)->name = name.c_str();
-  if (enter) enter(data);
-  std::unique_lock held(lock);
-  for (;;) {
-    ++idle;
-    const bool wanted = work.wait_for(held, kPatience, [this] { return closing || !queue.empty(); });
-    --idle;
-    if (!wanted) Leave(&held);
-    if (!wanted || queue.empty()) break;  // it is closing
-    Item item = queue.front();
-    queue.pop_front();
-    held.unlock();
-    current_item.pool = this;
-    current_item.number = item.number;
-    item.function(item.argument);
-    current_item.pool = nullptr;
-    held.lock();
-    End(item.number);
-  }
-  FindTask(nullptr)->name = "";
+// Its destructors run when a thread ends, behind those of thread_local variables; not when the thread ends the program,
+// and then nobody is told that the item has ended.
+pthread_key_t CurrentItem() {
+  static const pthread_key_t key = [] {
+    pthread_key_t made;
+    pthread_key_create(&made, [](void *data) {
+      auto *item = static_cast<Item *>(data);
+      if (!item->others_end) {
+        item->others_end = true;
+        pthread_setspecific(CurrentItem(), item);  // once more, behind the other keys
+        return;
+      }
+      ThreadPool *pool = item->pool;
+      Task *task = FindTask(nullptr);
+      task->name = "";
+      std::lock_guard held(pool->lock);
+      pool->running.erase(item->number);
+      pool->records.push_back(task);
+      pool->ended.notify_all();
+      delete item;
+    });
+    return made;
+  }();
+  return key;
 }
 
-ThreadPool *CreateThreadPool(size_t stack_size, const char *name, void (*enter)(void *), void *data) {
-  if (Fails("CreateThreadPool")) return nullptr;
-  return new ThreadPool(stack_size, name, enter, data);
+void *Work(void *data) {
+  auto *item = static_cast<Item *>(data);
+  ThreadPool *pool = item->pool;
+  pthread_setspecific(CurrentItem(), item);
+  if (item->record) ContinueTask(item->record);
+  FindTask(nullptr)->name = pool->name.c_str();
+  if (pool->enter) pool->enter(pool->data);
+  item->function(item->argument);
+  return nullptr;
 }
 
-// Stops tasks for good where they are, or as soon as they hold no semaphore that others may want. Their records and
-// stacks stay, so that what they used may go.
-static void Freeze(const std::vector<pthread_t> &tasks) {
+// The host lays the program's thread_local variables onto each stack.
+size_t SizeOfThreadLocals() {
+  size_t size = 0;
+  dl_iterate_phdr(
+      [](dl_phdr_info *object, size_t, void *size) {
+        for (int i = 0; i < object->dlpi_phnum; ++i) {
+          const auto &segment = object->dlpi_phdr[i];
+          if (segment.p_type == PT_TLS) *static_cast<size_t *>(size) += segment.p_memsz + segment.p_align;
+        }
+        return 0;
+      },
+      &size);
+  return size;
+}
+
+bool StartTask(Item *item, pthread_t *thread) {
+  pthread_attr_t attributes;
+  pthread_attr_init(&attributes);
+  pthread_attr_setstacksize(&attributes, item->pool->stack_size);
+  pthread_attr_setdetachstate(&attributes, PTHREAD_CREATE_DETACHED);
+  const bool started = !pthread_create(thread, &attributes, Work, item);
+  pthread_attr_destroy(&attributes);
+  return started;
+}
+
+// Stops the tasks that still run for good where they are, or as soon as they hold no semaphore that others may want.
+// Their records and stacks stay, so that what they used may go. With the pool's lock, so that none ends meanwhile.
+void Freeze(ThreadPool *pool) {
   const int number = SIGRTMIN + 5;
   signal(number, [](int) {
     stop_wanted = true;
@@ -126,56 +115,52 @@ static void Freeze(const std::vector<pthread_t> &tasks) {
   });
   Forbid();  // so none of them holds it
   size_t wanted = CountStopped();
-  for (pthread_t task : tasks) wanted += !pthread_kill(task, number);
+  for (auto [item, thread] : pool->running)
+    if (!pthread_equal(thread, pthread_self())) wanted += !pthread_kill(thread, number);
   for (int i = 0; i < 100 && CountStopped() < wanted; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
   Permit();
+}
+}  // namespace
+
+ThreadPool *CreateThreadPool(size_t stack_size, const char *name, void (*enter)(void *), void *data) {
+  if (Fails("CreateThreadPool")) return nullptr;
+  return new ThreadPool{name, std::max(stack_size, size_t{1} << 20) + SizeOfThreadLocals(), enter, data};
 }
 
 void DeleteThreadPool(ThreadPool *pool) {
   if (!pool) return;
   LetOthersIn others;
   std::unique_lock held(pool->lock);
-  pool->closing = true;
-  pool->work.notify_all();
   // A program may also end in one of its items.
-  const bool own = std::erase_if(pool->tasks, [](pthread_t task) { return pthread_equal(task, pthread_self()); });
-  const size_t own_items = current_item.pool == pool;
-  auto all_ended = [&] { return pool->unfinished.size() <= own_items; };
+  const auto *item = static_cast<const Item *>(pthread_getspecific(CurrentItem()));
+  const size_t own = item && item->pool == pool;
+  auto all_ended = [&] { return pool->running.size() <= own; };
   constexpr std::chrono::milliseconds kUsual(300), kPatience(5000);
   if (!pool->ended.wait_for(held, kUsual, all_ended))
     fprintf(stderr, "%s: waiting for threads that still run.\n", pool->name.c_str());
   if (!pool->ended.wait_for(held, kPatience, all_ended)) {
     fprintf(stderr, "%s: threads that didn't end were stopped.\n", pool->name.c_str());
-    std::vector<pthread_t> tasks = pool->tasks;
-    held.unlock();
-    return Freeze(tasks);
-  }
-  while (!pool->tasks.empty()) {  // items may still queue others
-    pthread_t thread = pool->tasks.back();
-    pool->tasks.pop_back();
-    held.unlock();
-    pthread_join(thread, nullptr);
-    held.lock();
+    return Freeze(pool);
   }
   held.unlock();
-  if (pool->left) pthread_join(*pool->left, nullptr);
   if (!own) delete pool;
 }
 
 int32_t QueueWorkItem(ThreadPool *pool, void (*function)(void *), void *argument) {
   if (Fails("QueueWorkItem")) return -1;
   std::lock_guard held(pool->lock);
-  if (pool->idle <= pool->queue.size() && !pool->AddTask()) return -1;
-  int32_t number = pool->last_number = (pool->last_number + 1) & 0x7FFFFFFF;
-  pool->queue.push_back({number, function, argument});
-  pool->unfinished.insert(number);
-  pool->work.notify_one();
+  const int32_t number = pool->last_number = (pool->last_number + 1) & 0x7FFFFFFF;
+  auto *item = new Item{pool, number, function, argument, pool->records.empty() ? nullptr : pool->records.back()};
+  pthread_t thread;
+  if (!StartTask(item, &thread)) return delete item, -1;
+  pool->running[number] = thread;
+  if (!pool->records.empty()) pool->records.pop_back();
   return number;
 }
 
 void WaitWorkItem(ThreadPool *pool, int32_t item) {
   LetOthersIn others;
   std::unique_lock held(pool->lock);
-  pool->ended.wait(held, [&] { return !pool->unfinished.count(item); });
+  pool->ended.wait(held, [&] { return !pool->running.count(item); });
 }
 }  // namespace morphos

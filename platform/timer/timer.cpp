@@ -2,6 +2,7 @@
 #include <proto/timer.h>
 
 #include <time.h>
+#include <unistd.h>
 
 #include <vector>
 
@@ -14,11 +15,13 @@ constexpr uint64_t kSecond = 1000000000;
 
 static std::atomic<uint64_t> skipped = 0;  // by SkipTime
 
-uint64_t Now() {
+static uint64_t HostTime() {
   timespec now;
   clock_gettime(CLOCK_MONOTONIC, &now);
-  return now.tv_sec * kSecond + now.tv_nsec + skipped.load(std::memory_order_relaxed);
+  return now.tv_sec * kSecond + now.tv_nsec;
 }
+
+uint64_t Now() { return HostTime() + skipped.load(std::memory_order_relaxed); }
 
 uint32_t ReadCPUClock(uint64_t *count) {
   *count = Now();
@@ -66,13 +69,12 @@ class TimerDevice : public Device {
   }
 
  private:
-  // Who waits for nothing else sleeps by itself.
+  // Who waits for nothing else sleeps by itself, on a word that nobody changes.
   static void SleepUntil(uint64_t due) {
     LetOthersIn others;
+    std::atomic<uint32_t> word = 0;
     due -= skipped;
-    timespec until = {time_t(due / kSecond), long(due % kSecond)};
-    while (clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &until, nullptr)) {
-    }
+    for (uint64_t now; (now = HostTime()) < due;) SleepOn(&word, 0, int64_t(due - now));
   }
 
   void Add(TimeRequest *request) {
@@ -89,10 +91,12 @@ class TimerDevice : public Device {
     if (earlier) WakeSleepers(&changes_);
   }
 
+  // A process that was forked has to start the thread again.
   bool Start() {
     ShortLock lock(guard_);
-    if (!started_) started_ = StartThread([this] { Run(); });
-    return started_;
+    const pid_t self = getpid();
+    if (process_ != self && StartThread([this] { Run(); })) process_ = self;
+    return process_ == self;
   }
 
   void Run() {
@@ -152,7 +156,7 @@ class TimerDevice : public Device {
   std::atomic<uint32_t> guard_ = 0;                                        // of all that follow
   std::vector<TimeRequest *> &heap_ = *new std::vector<TimeRequest *>(1);  // places begin at 1
   uint64_t order_ = 0, wakes_at_ = 0;
-  bool started_ = false;
+  pid_t process_ = 0;  // where the thread runs
   std::atomic<uint32_t> changes_ = 0;
 };
 }  // namespace

@@ -89,6 +89,23 @@ static VYR_AssertionAnswer FailAgain(const VYR_AssertionRecord *, void *) {
   return VYR_ReportAssertion(&inner, "f", "g", 1);
 }
 
+// The end of the library, on another thread than the main one, once waited for threads that never end.
+TEST_F(Assertions, EndTheProgramOnAnyThread) {
+  VYR_LibSetExitHook([](int status) { _Exit(status); });
+  auto fail = [&] {
+    VYR_SetHint("VYR_ASSERT", "abort");
+    auto endless = [](void *) -> int {
+      for (;;) VYR_Delay(100);
+    };
+    auto report = [](void *test) { return int(static_cast<Assertions *>(test)->Report()); };
+    VYR_DetachThread(VYR_CreateThread(endless, "endless", nullptr));
+    VYR_WaitThread(VYR_CreateThread(report, "failing", this), nullptr);
+  };
+  const uint64_t start = VYR_GetPerformanceCounter();
+  EXPECT_EXIT(fail(), testing::ExitedWithCode(20), "");
+  EXPECT_LT(VYR_GetPerformanceCounter() - start, 5 * VYR_GetPerformanceFrequency());
+}
+
 // An abort once destroyed the lock that it held, and then hung instead of ending the program.
 TEST_F(Assertions, EndTheProgram) {
   VYR_LibSetExitHook([](int status) { _Exit(status); });

@@ -1,11 +1,14 @@
 // Start, end, and what the library says of itself.
 #include <gtest/gtest.h>
+#include <proto/exec.h>
 #include <vyr3/vyr3.h>
 
 #include <atomic>
 #include <cstdlib>
 #include <string>
 #include <thread>
+
+extern "C" Library *VYR_Base();
 
 TEST(Init, AFailureStartsNothingAndKeepsItsMessage) {
   EXPECT_FALSE(VYR_Init(VYR_INIT_CAMERA));
@@ -131,7 +134,9 @@ TEST(Init, KnowsTheApplication) {
   EXPECT_STREQ(VYR_GetAppMetadataProperty(VYR_PROP_APP_METADATA_IDENTIFIER), "hinted");
   EXPECT_FALSE(VYR_SetAppMetadataProperty("VYR.app.metadata.other", "x"));
   EXPECT_STREQ(VYR_GetError(), "Parameter 'name' is invalid");
-  EXPECT_EQ(VYR_GetVersion(), 3004022);
+  const Library *base = VYR_Base();  // 3.422 is version 3.4.22
+  EXPECT_EQ(VYR_GetVersion(), (base->version * 1000 + base->revision / 100) * 1000 + base->revision % 100);
+  EXPECT_GE(VYR_GetVersion(), 3004022);
   EXPECT_STREQ(VYR_GetPlatform(), "MorphOS");
   VYR_Quit();
 }

@@ -97,6 +97,7 @@ TEST_F(Properties, CleanupsMayUseTheSet) {
 
 TEST_F(Properties, CopyAllButOwnedPointers) {
   static int count;  // the set outlives this function
+  count = 0;
   VYR_SetStringProperty(set, "text", "x");
   VYR_SetNumberProperty(set, "number", 1);
   VYR_SetPointerPropertyWithCleanup(set, "owned", &count, CountCall, &count);

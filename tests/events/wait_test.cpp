@@ -107,6 +107,22 @@ TEST_F(Waiting, SeveralThreadsMayWait) {
   EXPECT_EQ(taken, kEvents);
 }
 
+// Who waited when the events stopped once slept for ever.
+TEST_F(Waiting, EndsWithTheEvents) {
+  auto wait = [](void *) {
+    VYR_Event event;
+    return int(VYR_WaitEvent(&event));
+  };
+  VYR_Thread *threads[] = {VYR_CreateThread(wait, "waiter", nullptr), VYR_CreateThread(wait, "waiter", nullptr)};
+  VYR_Delay(30);
+  VYR_QuitSubSystem(VYR_INIT_EVENTS);
+  for (VYR_Thread *thread : threads) {
+    int came = 1;
+    VYR_WaitThread(thread, &came);
+    EXPECT_EQ(came, 0);
+  }
+}
+
 TEST_F(Waiting, EndsInTimeAndSleepsMeanwhile) {
   long before = CountSleeps();
   uint64_t start = VYR_GetTicks();
@@ -151,11 +167,11 @@ TEST_F(Waiting, WithoutSentinelPollingGoesOn) {
 
 struct Call {
   std::atomic<int> runs = 0;
-  VYR_ThreadID thread = 0;
+  int elsewhere = 0;
 
   static void Run(void *userdata) {
     auto *call = static_cast<Call *>(userdata);
-    call->thread = VYR_GetCurrentThreadID();
+    call->elsewhere += !VYR_IsMainThread();
     ++call->runs;
   }
 };
@@ -170,12 +186,36 @@ TEST_F(Waiting, CallbacksRunOnTheMainThreadAndWakeIt) {
         return 0;
       },
       "worker", &call);
+  // Callbacks once ran on any thread that pumped.
+  std::atomic<bool> done = false;
+  auto pump = [](void *done) {
+    while (!*static_cast<std::atomic<bool> *>(done)) VYR_PumpEvents();
+    return 0;
+  };
+  VYR_Thread *other = VYR_CreateThread(pump, "other", &done);
   VYR_Event event;
   ASSERT_TRUE(VYR_WaitEvent(&event));
   VYR_WaitThread(thread, nullptr);
   VYR_PumpEvents();
+  done = true;
+  VYR_WaitThread(other, nullptr);
   EXPECT_EQ(call.runs, 501);
-  EXPECT_EQ(call.thread, VYR_GetCurrentThreadID());
+  EXPECT_EQ(call.elsewhere, 0);
+}
+
+// The end once waited five seconds for the thread that waited for it.
+TEST_F(Waiting, CallbacksMayEndTheLibrary) {
+  std::atomic<bool> told = false;
+  auto ask = [](void *told) {
+    bool ran = VYR_RunOnMainThread([](void *) { VYR_Quit(); }, nullptr, true);
+    *static_cast<std::atomic<bool> *>(told) = !ran && !strcmp(VYR_GetError(), "Callback canceled");
+    return 0;
+  };
+  const uint64_t start = VYR_GetPerformanceCounter();
+  VYR_DetachThread(VYR_CreateThread(ask, "asker", &told));
+  while (VYR_WasInit(VYR_INIT_EVENTS)) VYR_WaitEventTimeout(nullptr, 10);
+  EXPECT_TRUE(told);
+  EXPECT_LT(VYR_GetPerformanceCounter() - start, 5 * VYR_GetPerformanceFrequency());
 }
 
 // A callback that was queued just as the events ended once waited for ever.

@@ -1,11 +1,15 @@
 // Openers. In this program every task that calls the library opens it for itself.
 #include <control_exec.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 #include <vyr3/vyr3.h>
 
+#include <atomic>
 #include <cstring>
 #include <string>
 #include <thread>
+
+#include "frame/library.h"
 
 namespace {
 struct OwnBase {
@@ -79,6 +83,28 @@ TEST(Frame, LeavesAtTheLastCloseAfterAnExpunge) {
   CloseLibrary(first);
   CloseLibrary(second);
   EXPECT_EQ(CountOpens("vyr3.library"), 0);
+}
+
+// A plugin that was unloaded and loaded again once got a library that was still ending.
+TEST(FrameDeathTest, StartsAnewForAPluginThatComesAgain) {
+  auto come_again = [] {  // in a program of its own, since what was stopped stays
+    std::atomic<bool> at_work = false;
+    std::thread other([&] {
+      for (at_work = true;;) VYR_Delay(1);
+    });
+    while (!at_work) VYR_Delay(1);
+    for (int i = 0; i < 3; ++i) {
+      if (VYR_GetHint("VYR_TEST")) _exit(1);
+      VYR_SetHint("VYR_TEST", "used");
+      if (!VYR_AddTimer(
+              1000, [](void *, VYR_TimerID, uint32_t) -> uint32_t { return 0; }, nullptr))
+        _exit(2);
+      own.Get()->flags |= kProgramEnds;
+      own.Close();
+    }
+    _exit(0);
+  };
+  EXPECT_EXIT((own.Close(), come_again()), testing::ExitedWithCode(0), "");
 }
 
 TEST(Frame, NeedsAllButThreeOfTheSystem) {

@@ -3,7 +3,11 @@
 #include <proto/threadpool.h>
 #include <pthread.h>
 
+#include <unistd.h>
+
 #include <atomic>
+#include <cstdlib>
+#include <string>
 #include <thread>
 
 static thread_local void *entered;
@@ -34,7 +38,7 @@ TEST_F(Pool, BeginsANewTaskWhenAllAreBusy) {
   for (int32_t item : items) WaitWorkItem(pool, item);
 }
 
-TEST_F(Pool, UsesItsTasksAgain) {
+TEST_F(Pool, UsesTheirRecordsAgain) {
   Task *first = nullptr;
   for (int i = 0; i < 50; ++i) {
     Task *task = nullptr;
@@ -57,6 +61,40 @@ TEST_F(Pool, AnItemEndsWithItsTask) {
   WaitWorkItem(pool, QueueWorkItem(pool, pthread_exit, nullptr));
   WaitWorkItem(pool, QueueWorkItem(
                          pool, [](void *) {}, nullptr));
+}
+
+// A thread's variables once lived on into the next one, and went long after somebody had waited for their thread.
+TEST_F(Pool, ItemsHaveVariablesOfTheirOwn) {
+  static std::atomic<int> ended;
+  struct Variable {
+    int uses = 0;
+    ~Variable() { std::this_thread::sleep_for(std::chrono::milliseconds(5)), ++ended; }
+  };
+  ended = 0;
+  for (int i = 1; i <= 5; ++i) {
+    auto use = [](void *) {
+      static thread_local Variable variable;
+      EXPECT_EQ(++variable.uses, 1);
+    };
+    WaitWorkItem(pool, QueueWorkItem(pool, use, nullptr));
+    EXPECT_EQ(ended, i);
+  }
+}
+
+// The main thread once went on while another one ended the program, and mostly ended it first, with a status of its
+// own.
+TEST(PoolDeathTest, NobodyHearsOfAnItemThatEndsTheProgram) {
+  auto run = [] {
+    ThreadPool *pool = CreateThreadPool(0x8000, "workers", nullptr, nullptr);
+    auto end = [](void *) {
+      static thread_local std::string variable = "has a destructor";
+      std::atexit([] { std::this_thread::sleep_for(std::chrono::milliseconds(20)); });
+      exit(3);
+    };
+    WaitWorkItem(pool, QueueWorkItem(pool, end, nullptr));
+    _exit(0);
+  };
+  for (int i = 0; i < 3; ++i) EXPECT_EXIT(run(), testing::ExitedWithCode(3), "");
 }
 
 TEST_F(Pool, EndsAfterItsLastItem) {

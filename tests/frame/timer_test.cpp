@@ -1,6 +1,8 @@
 // timer.device.
 #include <gtest/gtest.h>
 #include <proto/timer.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <memory>
 #include <random>
@@ -53,6 +55,24 @@ TEST_F(Timer, AbortsARequestOnce) {
   AbortIO(&request);                 // an ended one stays ended
   EXPECT_NE(CheckIO(&request), nullptr);
 }
+
+#if !defined __SANITIZE_THREAD__  // it starts no threads in a process that was forked
+// Whoever used the library, ended it and forked, as services do, once waited for ever.
+TEST_F(Timer, ServesAForkedProcess) {
+  auto wait = [this] {
+    TimeRequest request;
+    Prepare(&request, 1000);
+    SendIO(&request);
+    return WaitIO(&request);
+  };
+  EXPECT_EQ(wait(), 0);
+  const pid_t child = fork();
+  if (!child) alarm(20), _exit(wait());
+  int status;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
+}
+#endif
 
 TEST_F(Timer, BringsManyRequestsBackInOrder) {
   constexpr int kCount = 5000;

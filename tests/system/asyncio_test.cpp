@@ -159,13 +159,28 @@ TEST(AsyncIO, FlushTellsWhetherTheDiskHasIt) {
   VYR_DestroyAsyncIOQueue(queue);
 }
 
+static int WaitForOutcome(void *queue) {
+  VYR_AsyncIOOutcome outcome;
+  return VYR_WaitAsyncIOResult(static_cast<VYR_AsyncIOQueue *>(queue), &outcome, -1);
+}
+
+// They once slept for ever.
+TEST(AsyncIO, TheEndOfAQueueWakesWhoeverWaits) {
+  VYR_AsyncIOQueue *queue = VYR_CreateAsyncIOQueue();
+  VYR_Thread *threads[] = {VYR_CreateThread(WaitForOutcome, "waiter", queue),
+                           VYR_CreateThread(WaitForOutcome, "waiter", queue)};
+  VYR_Delay(50);
+  VYR_DestroyAsyncIOQueue(queue);
+  for (VYR_Thread *thread : threads) {
+    int collected;
+    VYR_WaitThread(thread, &collected);
+    EXPECT_EQ(collected, 0);
+  }
+}
+
 TEST(AsyncIO, SignalEndsAWait) {
   VYR_AsyncIOQueue *queue = VYR_CreateAsyncIOQueue();
-  auto wait = [](void *queue) {
-    VYR_AsyncIOOutcome outcome;
-    return int(VYR_WaitAsyncIOResult(static_cast<VYR_AsyncIOQueue *>(queue), &outcome, -1));
-  };
-  VYR_Thread *thread = VYR_CreateThread(wait, "waiter", queue);
+  VYR_Thread *thread = VYR_CreateThread(WaitForOutcome, "waiter", queue);
   while (VYR_GetThreadState(thread) != VYR_THREAD_COMPLETE) {  // a signal before the wait is lost
     VYR_Delay(5);
     VYR_SignalAsyncIOQueue(queue);

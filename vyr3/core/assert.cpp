@@ -1,24 +1,22 @@
 // Failed assertions. Any thread: a second one waits until the first is answered.
-#include <vyr3/atomic.h>
 #include <vyr3/format.h>
 #include <vyr3/hints.h>
 #include <vyr3/log.h>
 #include <vyr3/memory.h>
-#include <vyr3/mutex.h>
 
 #include <cstring>
 
 #include "assert_p.h"
 #include "base/owner.h"
 #include "frame/opener.h"
+#include "system/lock_p.h"
 #include "system/resources_p.h"
 #include "init_p.h"
 
 static VYR_AssertionAnswer VYR_DefaultAssertionHandler(const VYR_AssertionRecord *record, void *userdata);
 
 struct AssertState {
-  VYR_SpinLock making = 0;     // guards the making of the mutex
-  VYR_Mutex *mutex = nullptr;  // held while an assertion is counted and answered
+  SignalSemaphore lock;  // held while an assertion is counted and answered
   int nesting = 0;
   VYR_AssertionHandler handler = VYR_DefaultAssertionHandler;
   void *userdata = nullptr;
@@ -27,15 +25,6 @@ struct AssertState {
 static PerOpener<AssertState> state;
 
 constexpr int kAbortStatus = 20;
-
-static bool LockAssertions() {
-  VYR_LockSpinlock(&state->making);
-  if (!state->mutex) state->mutex = VYR_CreateMutex();
-  VYR_Mutex *mutex = state->mutex;
-  VYR_UnlockSpinlock(&state->making);
-  VYR_LockMutex(mutex);
-  return mutex;
-}
 
 static void Count(VYR_AssertionRecord *record, const char *function, const char *file, int line) {
   if (record->trigger_count++) return;
@@ -46,6 +35,14 @@ static void Count(VYR_AssertionRecord *record, const char *function, const char 
   state->failed = record;
 }
 
+// Another thread than the main one may be what the library's end would wait for, and others are at work.
+static void EndLibrary() {
+  if (VYR_IsMainThread())
+    VYR_Quit();
+  else
+    VYR_GenerateAssertionReport();
+}
+
 // An assertion that fails while another one is handled ends the program; one that fails during that end, at once.
 static VYR_AssertionAnswer Decide(VYR_AssertionRecord *record) {
   VYR_AssertionAnswer answer = VYR_ASSERTION_ABORT;
@@ -53,7 +50,7 @@ static VYR_AssertionAnswer Decide(VYR_AssertionRecord *record) {
     answer = record->always_ignore ? VYR_ASSERTION_IGNORE : state->handler(record, state->userdata);
   }
   if (answer == VYR_ASSERTION_ABORT) {
-    if (state->nesting < 3) VYR_Quit();
+    if (state->nesting < 3) EndLibrary();
     VYR_LibExit(kAbortStatus);
   }
   if (answer != VYR_ASSERTION_ALWAYS_IGNORE) return answer;
@@ -62,12 +59,11 @@ static VYR_AssertionAnswer Decide(VYR_AssertionRecord *record) {
 }
 
 VYR_AssertionAnswer VYR_ReportAssertion(VYR_AssertionRecord *record, const char *function, const char *file, int line) {
-  if (!LockAssertions()) return VYR_ASSERTION_IGNORE;
+  SemaphoreLock lock(&state->lock);
   Count(record, function, file, line);
   ++state->nesting;
   VYR_AssertionAnswer answer = Decide(record);
   --state->nesting;
-  VYR_UnlockMutex(state->mutex);
   return answer;
 }
 
@@ -163,13 +159,8 @@ static void WriteReport() {
   VYR_LogWarn(VYR_LOG_CATEGORY_ASSERT, "\n");
 }
 
-// An abort ends the library with the mutex held, and others may wait for it: it then stays.
 void VYR_GenerateAssertionReport() {
-  if (state->failed && state->handler != VYR_DefaultAssertionHandler) {
-    WriteReport();
-    VYR_ResetAssertionReport();
-  }
-  if (state->nesting) return;
-  VYR_DestroyMutex(state->mutex);
-  state->mutex = nullptr;
+  if (!state->failed || state->handler == VYR_DefaultAssertionHandler) return;
+  WriteReport();
+  VYR_ResetAssertionReport();
 }

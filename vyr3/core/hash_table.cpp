@@ -235,9 +235,9 @@ bool VYR_InsertIntoHashTable(VYR_HashTable *table, const void *key, const void *
   return true;
 }
 
-bool VYR_MakeRoomForHashTable(VYR_HashTable *table, const VYR_HashTable *other) {
+bool VYR_MakeRoomInHashTable(VYR_HashTable *table, uint32_t count) {
   WriteLock lock(table->lock);
-  return MakeRoom(table, other->count);
+  return MakeRoom(table, count);
 }
 
 bool VYR_RemoveFromHashTable(VYR_HashTable *table, const void *key) {
@@ -318,9 +318,5 @@ bool VYR_KeyMatchString(void *, const void *a, const void *b) {
 uint32_t VYR_HashID(void *, const void *key) { return uint32_t(FromHash(key)); }
 bool VYR_KeyMatchID(void *, const void *a, const void *b) { return a == b; }
 
-void VYR_DestroyHashKeyAndValue(void *, const void *key, const void *value) {
-  VYR_DestroyHashKey(nullptr, key, value);
-  VYR_DestroyHashValue(nullptr, key, value);
-}
 void VYR_DestroyHashKey(void *, const void *key, const void *) { VYR_FreeMemory(const_cast<void *>(key)); }
 void VYR_DestroyHashValue(void *, const void *, const void *value) { VYR_FreeMemory(const_cast<void *>(value)); }

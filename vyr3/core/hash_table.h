@@ -18,9 +18,9 @@ void VYR_DestroyHashTable(VYR_HashTable *table);  // null is ignored
 
 // False with an error; the caller then still owns key and value.
 bool VYR_InsertIntoHashTable(VYR_HashTable *table, const void *key, const void *value, bool replace);
-// For who inserts all of another table, whose order would fill a smaller one unevenly, and slowly. False without
-// memory.
-bool VYR_MakeRoomForHashTable(VYR_HashTable *table, const VYR_HashTable *other);
+// For who inserts so many at once: in the order of another table they would fill a smaller one unevenly, and slowly.
+// False without memory.
+bool VYR_MakeRoomInHashTable(VYR_HashTable *table, uint32_t count);
 bool VYR_FindInHashTable(const VYR_HashTable *table, const void *key, const void **value);  // value may be null
 bool VYR_RemoveFromHashTable(VYR_HashTable *table, const void *key);
 void VYR_ClearHashTable(VYR_HashTable *table);
@@ -36,7 +36,6 @@ uint32_t VYR_HashString(void *, const void *key);
 bool VYR_KeyMatchString(void *, const void *a, const void *b);
 uint32_t VYR_HashID(void *, const void *key);
 bool VYR_KeyMatchID(void *, const void *a, const void *b);
-void VYR_DestroyHashKeyAndValue(void *, const void *key, const void *value);
 void VYR_DestroyHashKey(void *, const void *key, const void *value);
 void VYR_DestroyHashValue(void *, const void *key, const void *value);
 

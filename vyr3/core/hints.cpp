@@ -1,11 +1,16 @@
-// Hints. Any thread. Changes have a lock, and callbacks run with it. The lock of the hints' property set is only held
-// while a value is read or replaced, so that callbacks of any kind may read hints.
+// Hints. Any thread. Changes have a lock, which is let go for callbacks; the lock of the hints' property set is only
+// held while a value is read or replaced.
+//
+// Each callback is called by one thread at a time, and in the order of the changes: a thread that brings a newer value
+// meanwhile leaves it to the one that is there.
 #include <vyr3/atomic.h>
 #include <vyr3/environment.h>
 #include <vyr3/hints.h>
 #include <vyr3/memory.h>
 #include <vyr3/properties.h>
 #include <vyr3/string.h>
+#include <vyr3/thread.h>
+#include <vyr3/timer.h>
 
 #include <cstring>
 
@@ -20,17 +25,20 @@
 struct VYR_HintWatch {
   VYR_HintCallback callback;
   void *userdata;
-  bool removed;  // while the list is walked; freed after it
+  VYR_ThreadID caller;  // who is in the callback, or 0
+  bool missed;          // the caller has to tell of a newer value
+  bool removed;         // freed when nobody walks the list
   VYR_HintWatch *next;
 };
 
-// Lives as the hint's property until the end of all hints. Its name follows the record.
+// Lives as the hint's property until the end of all hints, and of the last walk. Its name follows the record.
 struct VYR_Hint {
   char *value;
   VYR_HintPriority priority;
   VYR_HintWatch *watches;
   uint32_t walks;    // walks of the watches that are under way
   uint32_t changes;  // how often watches were told of a new value
+  bool ended;        // a callback has ended all hints
   VYR_Hint *next;
 
   char *Name() { return reinterpret_cast<char *>(this + 1); }
@@ -69,14 +77,42 @@ static bool CopyText(const char *text, char **copy) {
   return *copy || !text;
 }
 
+static void FreeRemovedWatches(VYR_Hint *hint) {
+  for (VYR_HintWatch **link = &hint->watches; *link;) {
+    VYR_HintWatch *watch = *link;
+    if (watch->removed) {
+      *link = watch->next;
+      VYR_FreeMemory(watch);
+    } else {
+      link = &watch->next;
+    }
+  }
+}
+
+namespace {
+// Keeps a hint and its watches in their places while the lock is let go.
+class Walk {
+ public:
+  explicit Walk(VYR_Hint *hint) : hint_(hint) { ++hint->walks; }
+  ~Walk() {
+    if (--hint_->walks) return;
+    FreeRemovedWatches(hint_);
+    if (hint_->ended) VYR_FreeMemory(hint_);
+  }
+  Walk(const Walk &) = delete;
+
+ private:
+  VYR_Hint *hint_;
+};
+}  // namespace
+
 static void VYR_FreeHint(void *, void *value) {
   auto *hint = static_cast<VYR_Hint *>(value);
-  while (VYR_HintWatch *watch = hint->watches) {
-    hint->watches = watch->next;
-    VYR_FreeMemory(watch);
-  }
+  const Walk walk(hint);
+  for (VYR_HintWatch *watch = hint->watches; watch; watch = watch->next) watch->removed = true;
   VYR_FreeMemory(hint->value);
-  VYR_FreeMemory(hint);
+  hint->value = nullptr;
+  hint->ended = true;
 }
 
 static VYR_Hint *FindHint(VYR_PropertiesID properties, const char *name) {
@@ -99,27 +135,33 @@ static VYR_Hint *AddHint(VYR_PropertiesID properties, const char *name, const ch
   return hint;
 }
 
-static void FreeRemovedWatches(VYR_Hint *hint) {
-  for (VYR_HintWatch **link = &hint->watches; *link;) {
-    VYR_HintWatch *watch = *link;
-    if (watch->removed) {
-      *link = watch->next;
-      VYR_FreeMemory(watch);
-    } else {
-      link = &watch->next;
-    }
+static void Tell(VYR_Hint *hint, VYR_HintWatch *watch, const char *old_value, const char *new_value) {
+  const VYR_ThreadID self = VYR_GetCurrentThreadID(), former = watch->caller;
+  if (former && former != self) {
+    watch->missed = true;
+    return;
   }
+  watch->caller = self;
+  do {
+    watch->missed = false;
+    {
+      Released lock(&state->changes, kHintLock);
+      watch->callback(watch->userdata, hint->Name(), old_value, new_value);
+    }
+    old_value = new_value;
+    if (watch->missed) new_value = VYR_GetHint(hint->Name());
+  } while (watch->missed && !watch->removed);
+  watch->caller = former;
 }
 
 // Callbacks may set, reset, add and remove. When one has set a newer value, all watches know that one already, and the
 // rest must not hear of this one after it.
 static void TellWatches(VYR_Hint *hint, const char *old_value, const char *new_value) {
-  uint32_t change = ++hint->changes;
-  ++hint->walks;
+  const uint32_t change = ++hint->changes;
+  const Walk walk(hint);
   for (VYR_HintWatch *watch = hint->watches; watch && hint->changes == change; watch = watch->next) {
-    if (!watch->removed) watch->callback(watch->userdata, hint->Name(), old_value, new_value);
+    if (!watch->removed) Tell(hint, watch, old_value, new_value);
   }
-  if (!--hint->walks) FreeRemovedWatches(hint);
 }
 
 static void Replace(VYR_Hint *hint, char *value, VYR_HintPriority priority) {
@@ -199,16 +241,27 @@ void VYR_ResetHints() {
     return;
   }
   SemaphoreLock lock(&state->changes, kHintLock);
-  for (VYR_Hint *hint = state->first; hint; hint = hint->next) Reset(hint);
+  for (VYR_Hint *hint = state->first, *next; hint; hint = next) {
+    const Walk walk(hint);
+    Reset(hint);
+    next = hint->ended ? nullptr : hint->next;
+  }
 }
 
-static void RemoveWatch(VYR_Hint *hint, VYR_HintCallback callback, void *userdata) {
-  for (VYR_HintWatch *watch = hint->watches; watch; watch = watch->next) {
-    if (watch->removed || watch->callback != callback || watch->userdata != userdata) continue;
-    watch->removed = true;
-    break;
+// Null when there is none.
+static VYR_HintWatch *RemoveWatch(VYR_Hint *hint, VYR_HintCallback callback, void *userdata) {
+  VYR_HintWatch *watch = hint->watches;
+  while (watch && (watch->removed || watch->callback != callback || watch->userdata != userdata)) watch = watch->next;
+  if (watch) watch->removed = true;
+  return watch;
+}
+
+// Until no other thread is in its callback.
+static void WaitForCaller(const VYR_HintWatch *watch) {
+  while (watch->caller && watch->caller != VYR_GetCurrentThreadID()) {
+    Released lock(&state->changes, kHintLock);
+    VYR_Delay(1);
   }
-  if (!hint->walks) FreeRemovedWatches(hint);
 }
 
 bool VYR_AddHintCallback(const char *name, VYR_HintCallback callback, void *userdata) {
@@ -222,11 +275,12 @@ bool VYR_AddHintCallback(const char *name, VYR_HintCallback callback, void *user
   VYR_Hint *hint = FindHint(properties, name);
   if (!hint) hint = AddHint(properties, name, nullptr, VYR_HINT_DEFAULT);
   if (!hint) return false;
+  const Walk walk(hint);
   RemoveWatch(hint, callback, userdata);
-  *watch = {callback, userdata, false, hint->watches};
+  *watch = {callback, userdata, 0, false, false, hint->watches};
   hint->watches = watch.Take();
   const char *value = VYR_GetHint(name);
-  callback(userdata, name, value, value);
+  Tell(hint, hint->watches, value, value);
   return true;
 }
 
@@ -235,10 +289,14 @@ void VYR_RemoveHintCallback(const char *name, VYR_HintCallback callback, void *u
   VYR_PropertiesID properties = HintSet();
   if (!name || !*name || !properties) return;
   SemaphoreLock lock(&state->changes, kHintLock);
-  if (VYR_Hint *hint = FindHint(properties, name)) RemoveWatch(hint, callback, userdata);
+  VYR_Hint *hint = FindHint(properties, name);
+  if (!hint) return;
+  const Walk walk(hint);
+  if (const VYR_HintWatch *watch = RemoveWatch(hint, callback, userdata)) WaitForCaller(watch);
 }
 
 void VYR_QuitHints() {
+  SemaphoreLock lock(&state->changes, kHintLock);
   VYR_PropertiesID properties = VYR_SetAtomicU32(&state->properties, 0);
   state->first = nullptr;
   VYR_DestroyProperties(properties);

@@ -1,4 +1,7 @@
-// The log. Any thread; outputs never mix. The module starts with its first call, and again after the library's end.
+// The log. Any thread. The module starts with its first call, and again after the library's end.
+//
+// The application's output function is called without a lock, but by one thread at a time: others leave their messages
+// to the one that is there.
 #include <vyr3/character.h>
 #include <vyr3/environment.h>
 #include <vyr3/format.h>
@@ -9,6 +12,7 @@
 #include <vyr3/number.h>
 #include <vyr3/string.h>
 #include <vyr3/thread.h>
+#include <vyr3/timer.h>
 
 #include <atomic>
 #include <cstring>
@@ -30,18 +34,30 @@ struct CustomCategory {
   CustomCategory *next;
 };
 
+// Its text follows the record.
+struct LateMessage {
+  int category;
+  VYR_LogPriority priority;
+  LateMessage *next;
+
+  char *Text() { return reinterpret_cast<char *>(this + 1); }
+};
+
 static void VYR_DefaultLogOutput(void *, int category, VYR_LogPriority priority, const char *message);
 
 struct LogState {
   VYR_InitState init = {};
   std::atomic<VYR_LogPriority> priorities[kCategories] = {};
-  VYR_Mutex *priority_lock = nullptr;  // guards the next two, and every change of priorities
+  SignalSemaphore priority_lock;  // guards the next two, and every change of priorities
   VYR_LogPriority default_priority = kUnset;
   CustomCategory *custom = nullptr;
-  VYR_Mutex *output_lock = nullptr;             // guards the rest, and is held while output runs
+  SignalSemaphore output_lock;                  // guards the rest
   char *prefixes[VYR_LOG_PRIORITY_QUIET] = {};  // null: the default one
   std::atomic<VYR_LogOutputFunction> output = VYR_DefaultLogOutput;
   void *output_userdata = nullptr;
+  VYR_ThreadID caller = 0;  // who is in the output function, and writes what is late; or 0
+  uint32_t calls = 0;       // that have ended, without those from within others
+  LateMessage *late = nullptr, **late_end = &late;
 };
 static PerOpener<LogState> state;
 
@@ -139,7 +155,7 @@ static void ApplyHint(const char *hint) {
 }
 
 static void ComputePriorities(const char *hint, bool debugging) {
-  MutexLock lock(state->priority_lock);
+  SemaphoreLock lock(&state->priority_lock);
   SetAllPriorities(kUnset);
   if (hint) ApplyHint(hint);
   if (state->default_priority == kUnset) state->default_priority = VYR_LOG_PRIORITY_ERROR;
@@ -152,28 +168,20 @@ static void ComputePriorities(const char *hint, bool debugging) {
   SetUnsetPriorities(debugging ? VYR_LOG_PRIORITY_DEBUG : VYR_LOG_PRIORITY_ERROR);
 }
 
-static void DestroyLocks() {
-  VYR_DestroyMutex(state->priority_lock);
-  VYR_DestroyMutex(state->output_lock);
-  state->priority_lock = state->output_lock = nullptr;
-}
-
 static void VYR_LoggingHintChanged(void *, const char *, const char *, const char *) { VYR_ResetLogPriorities(); }
 
-// True when the log may be used. The hint is asked when the module has started: whoever holds the lock of the hints may
-// be waiting for that, to log from a callback.
-static bool VYR_CheckInitLog() {
-  if (!VYR_ShouldInit(&state->init)) return true;
-  state->priority_lock = VYR_CreateMutex();
-  state->output_lock = VYR_CreateMutex();
-  bool started = state->priority_lock && state->output_lock;
-  if (started)
-    ComputePriorities(nullptr, false);
-  else
-    DestroyLocks();
-  VYR_SetInitialized(&state->init, started);
-  if (started) VYR_AddHintCallback(kLoggingHint, VYR_LoggingHintChanged, nullptr);
-  return started;
+// The hint is asked when the module has started, since its callback uses it.
+static void StartLog() {
+  if (!VYR_ShouldInit(&state->init)) return;
+  ComputePriorities(nullptr, false);
+  VYR_SetInitialized(&state->init, true);
+  VYR_AddHintCallback(kLoggingHint, VYR_LoggingHintChanged, nullptr);
+}
+
+static LateMessage *TakeLateMessage() {
+  LateMessage *message = state->late;
+  if (message && !(state->late = message->next)) state->late_end = &state->late;
+  return message;
 }
 
 void VYR_QuitLog() {
@@ -184,14 +192,15 @@ void VYR_QuitLog() {
     VYR_FreeMemory(prefix);
     prefix = nullptr;
   }
-  DestroyLocks();
+  while (LateMessage *message = TakeLateMessage()) VYR_FreeMemory(message);
+  state->caller = 0;  // it has ended, or ends the library just now
   VYR_SetInitialized(&state->init, false);
 }
 
 // The hints are asked before the lock is taken, since their callbacks take it too; should the hint have changed
 // meanwhile, it counts anew.
 void VYR_ResetLogPriorities() {
-  if (!VYR_CheckInitLog()) return;
+  StartLog();
   const char *debugging = VYR_LookupEnvironmentVariable("DEBUG_INVOCATION");
   for (const char *hint = VYR_GetHint(kLoggingHint), *former;;) {
     ComputePriorities(hint, debugging && *debugging && *debugging != '0');
@@ -202,28 +211,29 @@ void VYR_ResetLogPriorities() {
 }
 
 void VYR_SetLogPriorities(VYR_LogPriority priority) {
-  if (!VYR_CheckInitLog()) return;
-  MutexLock lock(state->priority_lock);
+  StartLog();
+  SemaphoreLock lock(&state->priority_lock);
   SetAllPriorities(priority);
 }
 
 void VYR_SetLogPriority(int category, VYR_LogPriority priority) {
-  if (!VYR_CheckInitLog()) return;
-  MutexLock lock(state->priority_lock);
+  StartLog();
+  SemaphoreLock lock(&state->priority_lock);
   SetPriority(uint32_t(category), priority);
 }
 
 static VYR_LogPriority GetPriority(uint32_t category) {
   VYR_LogPriority priority = category < kCategories ? state->priorities[category].load() : kUnset;
   if (priority != kUnset) return priority;
-  MutexLock lock(state->priority_lock);  // another thread may just be computing them
+  SemaphoreLock lock(&state->priority_lock);  // another thread may just be computing them
   if (category < kCategories) return state->priorities[category];
   const CustomCategory *custom = FindCustom(category);
   return custom && custom->priority != kUnset ? custom->priority : state->default_priority;
 }
 
 VYR_LogPriority VYR_GetLogPriority(int category) {
-  return VYR_CheckInitLog() ? GetPriority(uint32_t(category)) : VYR_LOG_PRIORITY_QUIET;
+  StartLog();
+  return GetPriority(uint32_t(category));
 }
 
 static bool IsPriority(VYR_LogPriority priority) {
@@ -232,10 +242,10 @@ static bool IsPriority(VYR_LogPriority priority) {
 
 bool VYR_SetLogPriorityPrefix(VYR_LogPriority priority, const char *prefix) {
   if (!IsPriority(priority)) return InvalidParameter("priority");
-  if (!VYR_CheckInitLog()) return false;
+  StartLog();
   char *copy = VYR_DuplicateString(prefix ? prefix : "");
   if (!copy) return false;
-  MutexLock lock(state->output_lock, kLogLock);
+  SemaphoreLock lock(&state->output_lock, kLogLock);
   VYR_FreeMemory(state->prefixes[priority]);
   state->prefixes[priority] = copy;
   return true;
@@ -249,24 +259,45 @@ static const char *Prefix(VYR_LogPriority priority) {
 }
 
 static void VYR_DefaultLogOutput(void *, int, VYR_LogPriority priority, const char *message) {
-  MutexLock lock(state->output_lock, kLogLock);
+  SemaphoreLock lock(&state->output_lock, kLogLock);
   DebugPrint("%s%s\n", Prefix(priority), message);
 }
 
 VYR_LogOutputFunction VYR_GetDefaultLogOutputFunction() { return VYR_DefaultLogOutput; }
 
 void VYR_GetLogOutputFunction(VYR_LogOutputFunction *function, void **userdata) {
-  VYR_CheckInitLog();
-  MutexLock lock(state->output_lock, kLogLock);
+  SemaphoreLock lock(&state->output_lock, kLogLock);
   if (function) *function = state->output;
   if (userdata) *userdata = state->output_userdata;
 }
 
 void VYR_SetLogOutputFunction(VYR_LogOutputFunction function, void *userdata) {
-  VYR_CheckInitLog();
-  MutexLock lock(state->output_lock, kLogLock);
+  SemaphoreLock lock(&state->output_lock, kLogLock);
   state->output = function;
   state->output_userdata = userdata;
+  // The former one may still run.
+  const uint32_t calls = state->calls;
+  while (state->caller && state->caller != VYR_GetCurrentThreadID() && state->calls == calls) {
+    Released released(&state->output_lock, kLogLock);
+    VYR_Delay(1);
+  }
+}
+
+// Without memory the message is lost.
+static void LeaveToCaller(int category, VYR_LogPriority priority, const char *text, size_t length) {
+  auto *message = static_cast<LateMessage *>(VYR_AllocateMemory(sizeof(LateMessage) + length + 1));
+  if (!message) return;
+  *message = {category, priority, nullptr};
+  memcpy(message->Text(), text, length + 1);
+  *state->late_end = message;
+  state->late_end = &message->next;
+}
+
+static void CallOutput(int category, VYR_LogPriority priority, const char *message) {
+  const VYR_LogOutputFunction output = state->output;
+  void *userdata = state->output_userdata;
+  Released lock(&state->output_lock, kLogLock);
+  if (output) output(userdata, category, priority, message);
 }
 
 static void Output(int category, VYR_LogPriority priority, char *message, size_t length) {
@@ -274,12 +305,24 @@ static void Output(int category, VYR_LogPriority priority, char *message, size_t
     message[--length] = 0;
     if (length && message[length - 1] == '\r') message[--length] = 0;
   }
-  MutexLock lock(state->output_lock, kLogLock);
-  if (VYR_LogOutputFunction output = state->output) output(state->output_userdata, category, priority, message);
+  SemaphoreLock lock(&state->output_lock, kLogLock);
+  if (state->output == VYR_DefaultLogOutput) return VYR_DefaultLogOutput(nullptr, category, priority, message);
+  const VYR_ThreadID self = VYR_GetCurrentThreadID(), former = state->caller;
+  if (former && former != self) return LeaveToCaller(category, priority, message, length);
+  state->caller = self;
+  CallOutput(category, priority, message);
+  if (former) return;
+  for (++state->calls; state->late; ++state->calls) {
+    OwnedMemory<LateMessage> late(TakeLateMessage());
+    CallOutput(late->category, late->priority, late->Text());
+  }
+  state->caller = 0;
 }
 
 void VYR_LogMessageV(int category, VYR_LogPriority priority, const char *format, va_list arguments) {
-  if (!state->output || !VYR_CheckInitLog() || priority < GetPriority(uint32_t(category))) return;
+  if (!state->output) return;
+  StartLog();
+  if (priority < GetPriority(uint32_t(category))) return;
   char buffer[256];
   va_list copy;
   va_copy(copy, arguments);

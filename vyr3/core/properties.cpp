@@ -1,4 +1,5 @@
-// Property sets. Any thread; each set has a recursive lock, which callbacks find taken.
+// Property sets. Any thread. Each set has a recursive lock, but callbacks run without it, unless the application has
+// taken it.
 #include <vyr3/format.h>
 #include <vyr3/hints.h>
 #include <vyr3/log.h>
@@ -32,6 +33,7 @@ struct VYR_Property {
   char *as_text;  // a number or float that was read as a string
   VYR_PropertyCleanup cleanup;
   void *userdata;
+  VYR_Property *next;  // in a PropertyList
 
   char *Name() { return reinterpret_cast<char *>(this + 1); }
 };
@@ -60,13 +62,49 @@ static void ReleaseValue(const VYR_Property &property) {
 
 static VYR_Property *FromTable(const void *value) { return static_cast<VYR_Property *>(const_cast<void *>(value)); }
 
-static void VYR_FreePropertyCallback(void *, const void *, const void *value) {
-  ReleaseValue(*FromTable(value));
-  VYR_FreeMemory(FromTable(value));
+static void FreeProperty(VYR_Property *property) {
+  ReleaseValue(*property);
+  VYR_FreeMemory(property);
+}
+
+namespace {
+// Properties that are in no set, or not yet. It frees them; where they come out of a set it outlives the set's lock.
+class PropertyList {
+ public:
+  PropertyList() = default;
+  ~PropertyList() {
+    while (VYR_Property *property = Take()) FreeProperty(property);
+  }
+  PropertyList(const PropertyList &) = delete;
+
+  VYR_Property *First() const { return first_; }
+  uint32_t Count() const { return count_; }
+  void Add(VYR_Property *property) {  // null is ignored
+    if (!property) return;
+    property->next = first_;
+    first_ = property;
+    ++count_;
+  }
+  VYR_Property *Take() {
+    VYR_Property *property = first_;
+    if (property) first_ = property->next, --count_;
+    return property;
+  }
+
+ private:
+  VYR_Property *first_ = nullptr;
+  uint32_t count_ = 0;
+};
+}  // namespace
+
+static bool FreeFromTable(void *, const VYR_HashTable *, const void *, const void *value) {
+  FreeProperty(FromTable(value));
+  return true;
 }
 
 static void DestroySet(PropertySet *set) {
   if (!set) return;
+  if (set->properties) VYR_IterateHashTable(set->properties, FreeFromTable, nullptr);
   VYR_DestroyHashTable(set->properties);
   VYR_DestroyMutex(set->mutex);
   VYR_FreeMemory(set);
@@ -77,10 +115,7 @@ static PropertySet *CreateSet() {
   if (!set) return nullptr;
   set->rank = kPropertyLock;
   set->mutex = VYR_CreateMutex();
-  if (set->mutex) {
-    set->properties =
-        VYR_CreateHashTable(0, false, VYR_HashString, VYR_KeyMatchString, VYR_FreePropertyCallback, nullptr);
-  }
+  if (set->mutex) set->properties = VYR_CreateHashTable(0, false, VYR_HashString, VYR_KeyMatchString, nullptr, nullptr);
   if (set->properties) return set;
   DestroySet(set);
   return nullptr;
@@ -205,42 +240,70 @@ static VYR_Property *CreateProperty(const char *name, const VYR_Property &value)
   return property;
 }
 
-// Takes the value, also when there is no memory for a new property; then an old one stays.
-static bool StoreValue(VYR_HashTable *table, const char *name, const VYR_Property &value) {
+static VYR_Property *Find(VYR_HashTable *table, const char *name) {
   const void *found;
-  bool known = VYR_FindInHashTable(table, name, &found);
-  if (known && !FromTable(found)->cleanup) {  // nobody notices that it keeps its record
-    VYR_Property old = *FromTable(found);
-    *FromTable(found) = value;
-    ReleaseValue(old);
-    return true;
-  }
-  if (VYR_Property *added = CreateProperty(name, value)) {
-    // The old value's cleanup may use the set, also under this name: it comes before the new value.
-    if (known) VYR_RemoveFromHashTable(table, name);
-    if (VYR_InsertIntoHashTable(table, added->Name(), added, true)) return true;
-    VYR_FreeMemory(added);
-  }
-  ReleaseValue(value);
-  return false;
+  return VYR_FindInHashTable(table, name, &found) ? FromTable(found) : nullptr;
 }
 
-// Takes the value, also when the set or the name is none.
+static VYR_Property *TakeOut(VYR_HashTable *table, const char *name) {
+  VYR_Property *property = Find(table, name);
+  if (property) VYR_RemoveFromHashTable(table, name);
+  return property;
+}
+
+// Those that had their names go to old. Without memory all stays as it was.
+static bool InsertAll(VYR_HashTable *table, PropertyList *added, PropertyList *old) {
+  if (!VYR_MakeRoomInHashTable(table, added->Count())) return false;
+  while (VYR_Property *property = added->Take()) {
+    old->Add(TakeOut(table, property->Name()));
+    VYR_InsertIntoHashTable(table, property->Name(), property, false);
+  }
+  return true;
+}
+
+// Puts properties into a set. The cleanups of old values may use the set, also under the same names: they come first.
+static bool PutAll(VYR_PropertiesID properties, PropertyList *added, const char *parameter) {
+  for (bool cleaned = false;; cleaned = true) {
+    PropertyList old;
+    LockedSet set(properties);
+    if (!set) return InvalidParameter(parameter);
+    for (VYR_Property *property = added->First(); property && !cleaned; property = property->next) {
+      const VYR_Property *found = Find(set.Table(), property->Name());
+      if (found && found->cleanup) old.Add(TakeOut(set.Table(), property->Name()));
+    }
+    if (!old.First()) return InsertAll(set.Table(), added, &old);
+  }
+}
+
+// Gives a property that has no cleanup a new value. Nobody notices that it keeps its record.
+static bool Renew(VYR_PropertiesID properties, const char *name, const VYR_Property &value) {
+  LockedSet set(properties);
+  VYR_Property *found = set ? Find(set.Table(), name) : nullptr;
+  if (!found || found->cleanup) return false;
+  const VYR_Property old = *found;
+  *found = value;
+  ReleaseValue(old);
+  return true;
+}
+
+// Takes the value, also when the set or the name is none, or when there is no memory; then an old one stays.
 static bool Store(VYR_PropertiesID properties, const char *name, const VYR_Property &value) {
   const char *invalid = InvalidArgument(properties, name);
-  if (!invalid) {
-    if (LockedSet set(properties); set) return StoreValue(set.Table(), name, value);
-    invalid = "props";
-  }
+  if (!invalid && !FindSet(properties)) invalid = "props";
+  if (!invalid && Renew(properties, name, value)) return true;
+  PropertyList added;
+  if (!invalid) added.Add(CreateProperty(name, value));
+  if (added.First()) return PutAll(properties, &added, "props");
   ReleaseValue(value);
-  return InvalidParameter(invalid);
+  return invalid && InvalidParameter(invalid);
 }
 
 bool VYR_ClearProperty(VYR_PropertiesID properties, const char *name) {
   if (const char *invalid = InvalidArgument(properties, name)) return InvalidParameter(invalid);
+  PropertyList old;
   LockedSet set(properties);
   if (!set) return InvalidParameter("props");
-  VYR_RemoveFromHashTable(set.Table(), name);
+  old.Add(TakeOut(set.Table(), name));
   return true;
 }
 
@@ -301,8 +364,8 @@ template <class T, class Convert>
 static T Read(VYR_PropertiesID properties, const char *name, T fallback, Convert convert) {
   if (InvalidArgument(properties, name)) return fallback;
   LockedSet set(properties);
-  const void *found;
-  return set && VYR_FindInHashTable(set.Table(), name, &found) ? convert(FromTable(found)) : fallback;
+  VYR_Property *found = set ? Find(set.Table(), name) : nullptr;
+  return found ? convert(found) : fallback;
 }
 
 void *VYR_GetPointerProperty(VYR_PropertiesID properties, const char *name, void *fallback) {
@@ -393,39 +456,43 @@ bool VYR_HasProperty(VYR_PropertiesID properties, const char *name) {
   return VYR_GetPropertyType(properties, name) != VYR_PROPERTY_INVALID;
 }
 
-static bool CopyProperty(VYR_HashTable *to, const char *name, const VYR_Property &original) {
-  VYR_Property copy = original;
-  copy.as_text = nullptr;
-  if (copy.type == VYR_PROPERTY_STRING && !(copy.string = VYR_DuplicateString(original.string))) return false;
-  return StoreValue(to, name, copy);
-}
-
-struct PropertyCopy {
-  VYR_HashTable *to;
+struct PropertyCopies {
+  PropertyList list;
   bool complete;
 };
 
+static VYR_Property *CopyProperty(const char *name, const VYR_Property &original) {
+  VYR_Property value = original;
+  value.as_text = nullptr;
+  if (value.type == VYR_PROPERTY_STRING && !(value.string = VYR_DuplicateString(original.string))) return nullptr;
+  VYR_Property *copy = CreateProperty(name, value);
+  if (!copy) ReleaseValue(value);
+  return copy;
+}
+
 static bool CopyUnlessOwned(void *userdata, const VYR_HashTable *, const void *name, const void *value) {
-  auto *copy = static_cast<PropertyCopy *>(userdata);
-  const VYR_Property &property = *FromTable(value);
-  if (!property.cleanup && !CopyProperty(copy->to, static_cast<const char *>(name), property)) copy->complete = false;
+  auto *copies = static_cast<PropertyCopies *>(userdata);
+  if (FromTable(value)->cleanup) return true;
+  VYR_Property *copy = CopyProperty(static_cast<const char *>(name), *FromTable(value));
+  copies->list.Add(copy);
+  copies->complete &= copy != nullptr;
   return true;
 }
 
-// The lower id is locked first, so that two copies in opposite directions don't wait for each other.
+// One set after the other is locked, so that two copies in opposite directions don't wait for each other.
 bool VYR_CopyProperties(VYR_PropertiesID source, VYR_PropertiesID destination) {
   if (!source) return InvalidParameter("src");
   if (!destination) return InvalidParameter("dst");
   if (!FindSet(source)) return InvalidParameter("src");
   if (!FindSet(destination)) return InvalidParameter("dst");
   if (source == destination) return true;
-  LockedSet lower(source < destination ? source : destination), higher(source < destination ? destination : source);
-  if (!lower || !higher) return InvalidParameter("src");
-  const LockedSet &from = source < destination ? lower : higher, &to = source < destination ? higher : lower;
-  if (!VYR_MakeRoomForHashTable(to.Table(), from.Table())) return false;
-  PropertyCopy copy = {to.Table(), true};
-  VYR_IterateHashTable(from.Table(), CopyUnlessOwned, &copy);
-  return copy.complete;
+  PropertyCopies copies = {{}, true};
+  {
+    LockedSet from(source);
+    if (!from) return InvalidParameter("src");
+    VYR_IterateHashTable(from.Table(), CopyUnlessOwned, &copies);
+  }
+  return PutAll(destination, &copies.list, "dst") && copies.complete;
 }
 
 // Names that follow each other, each with its NUL.
@@ -442,20 +509,26 @@ static bool ListName(void *userdata, const VYR_HashTable *, const void *name, co
   return true;
 }
 
-// The callback may change the set: it hears of all names that were there at first and are not gone by their turn.
-bool VYR_EnumerateProperties(VYR_PropertiesID properties, VYR_PropertyCallback callback, void *userdata) {
+static bool ListNames(VYR_PropertiesID properties, OwnedMemory<char> *names, NameList *list) {
   LockedSet set(properties);
   if (!set) return InvalidParameter("props");
-  if (!callback) return InvalidParameter("callback");
+  VYR_IterateHashTable(set.Table(), ListName, list);
+  if (!list->size) return true;
+  names->Reset(static_cast<char *>(VYR_AllocateMemory(list->size)));
+  *list = {0, names->Get()};
+  if (list->text) VYR_IterateHashTable(set.Table(), ListName, list);
+  return list->text;
+}
+
+// The callback may change the set: it hears of all names that were there at first and are not gone by their turn.
+bool VYR_EnumerateProperties(VYR_PropertiesID properties, VYR_PropertyCallback callback, void *userdata) {
+  OwnedMemory<char> names;
   NameList list = {};
-  VYR_IterateHashTable(set.Table(), ListName, &list);
-  if (!list.size) return true;
-  OwnedMemory<char> names(static_cast<char *>(VYR_AllocateMemory(list.size)));
-  if (!names) return false;
-  list = {0, names.Get()};
-  VYR_IterateHashTable(set.Table(), ListName, &list);
-  for (const char *name = names.Get(), *end = name + list.size; name < end; name += strlen(name) + 1) {
-    if (VYR_FindInHashTable(set.Table(), name, nullptr)) callback(userdata, properties, name);
+  if (!FindSet(properties)) return InvalidParameter("props");
+  if (!callback) return InvalidParameter("callback");
+  if (!ListNames(properties, &names, &list)) return false;
+  for (const char *name = list.text, *end = name + list.size; name < end; name += strlen(name) + 1) {
+    if (VYR_HasProperty(properties, name)) callback(userdata, properties, name);
   }
   return true;
 }

@@ -50,6 +50,4 @@ void AskForPump();
 // Memory that belongs to this thread until it pumps again; in an event, until the reader's thread does. Any thread.
 void *VYR_AllocateTemporaryMemory(size_t size);
 const char *VYR_CreateTemporaryString(const char *string);  // null stays null
-void *VYR_ClaimTemporaryMemory(void *memory);               // takes what VYR_AllocateMemory gave; returns it
-void *VYR_UnclaimTemporaryMemory(const void *memory);       // gives it back to the caller; null when it isn't there
 void VYR_FreeTemporaryMemory();

@@ -5,8 +5,10 @@
 #include <vyr3/mutex.h>
 
 #include <atomic>
+#include <utility>
 
 #include "base/owner.h"
+#include "core/init_p.h"
 #include "frame/opener.h"
 #include "pump_p.h"
 #include "queue_p.h"
@@ -22,11 +24,18 @@ struct VYR_MainThreadCallbackEntry {
   VYR_MainThreadCallbackEntry *next;
 };
 
+// A callback that runs, on the stack of the main thread. It may pump, and so run others.
+struct RunningCallback {
+  VYR_MainThreadCallbackEntry *entry;  // null when it has been canceled
+  RunningCallback *outer;
+};
+
 struct MainThreadState {
   SignalSemaphore lock;  // guards all that follow
   bool running = false;
   std::atomic<int> count = 0;  // may be read without the lock
   VYR_MainThreadCallbackEntry *first = nullptr, *last = nullptr;
+  RunningCallback *innermost = nullptr;
 };
 static PerOpener<MainThreadState> callbacks;
 
@@ -36,6 +45,7 @@ static void Destroy(VYR_MainThreadCallbackEntry *entry) {
 }
 
 static void Finish(VYR_MainThreadCallbackEntry *entry, CallbackState state) {
+  if (!entry) return;
   if (!entry->done) return Destroy(entry);
   entry->state = state;
   VYR_SignalSemaphore(entry->done);
@@ -51,15 +61,30 @@ static VYR_MainThreadCallbackEntry *TakeFirst() {
   return entry;
 }
 
-bool AnyMainThreadCallbackWaits() { return callbacks->count; }
+bool AnyMainThreadCallbackWaits() { return callbacks->count && VYR_IsMainThread(); }
+
+static void Run(VYR_MainThreadCallbackEntry *entry) {
+  RunningCallback running = {entry, nullptr};
+  {
+    SemaphoreLock lock(&callbacks->lock);
+    running.outer = callbacks->innermost;
+    callbacks->innermost = &running;
+  }
+  entry->callback(entry->userdata);
+  {
+    SemaphoreLock lock(&callbacks->lock);
+    callbacks->innermost = running.outer;
+  }
+  Finish(running.entry, kComplete);
+}
 
 // One at a time, since a callback may pump, or end the library. Those that come meanwhile wait for the next pump.
 void RunMainThreadCallbacks() {
+  if (!callbacks->count || !VYR_IsMainThread()) return;
   for (int left = callbacks->count; left > 0; --left) {
     VYR_MainThreadCallbackEntry *entry = TakeFirst();
     if (!entry) return;
-    entry->callback(entry->userdata);
-    Finish(entry, kComplete);
+    Run(entry);
   }
 }
 
@@ -72,6 +97,9 @@ void StopMainThreadCallbacks() {
   {
     SemaphoreLock lock(&callbacks->lock);
     callbacks->running = false;
+    // The end waits for all threads, also for one that waits for a callback that brought it about.
+    for (RunningCallback *running = callbacks->innermost; running && VYR_IsQuitting(); running = running->outer)
+      Finish(std::exchange(running->entry, nullptr), kCanceled);
   }
   while (VYR_MainThreadCallbackEntry *entry = TakeFirst()) Finish(entry, kCanceled);
 }

@@ -227,8 +227,9 @@ NextEvent TakeNextEvent(VYR_Event *event, bool stop_at_sentinel) {
   return kNoEvent;
 }
 
-bool AnyEventWaits() {
+bool MayTakeEvent() {
   SemaphoreLock lock(&queue->lock, kEventQueueLock);
+  if (!queue->active) return true;
   auto *entry = FindLocked(queue->all.first, 0, VYR_EVENT_LAST);
   while (entry && entry->kind == &queue->sentinels) entry = FindLocked(entry->Next(), 0, VYR_EVENT_LAST);
   return entry;
@@ -413,6 +414,7 @@ void VYR_StopEventQueue() {
   const char *statistics = VYR_GetHint("VYR_EVENT_QUEUE_STATISTICS");
   bool log = statistics && VYR_StringToInt(statistics);
   int most = EmptyQueue();
+  WakeEventWaiters();
   if (log) VYR_Log("VYR EVENT QUEUE: Maximum events in-flight: %d", most);
   EmptyWatchList(&queue->watchers);
   VYR_QuitWindowEventWatch();

@@ -11,7 +11,7 @@ enum NextEvent { kNoEvent, kEvent, kPollSentinel, kQueueStopped };
 // Takes the next event; with event null it stays, and only a look is taken. With stop_at_sentinel, the end of what the
 // last pump brought counts as an event, is taken and reported. kQueueStopped comes with an error.
 NextEvent TakeNextEvent(VYR_Event *event, bool stop_at_sentinel);
-bool AnyEventWaits();  // apart from the sentinel
+bool MayTakeEvent();  // something else than the sentinel waits, or the queue has stopped
 
 // The sentinel marks the end of what one pump brought, so that a loop that polls comes to an end.
 int CountPollSentinels();

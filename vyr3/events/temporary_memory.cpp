@@ -87,25 +87,10 @@ static void *ClaimOrFree(void *memory) {
   return nullptr;
 }
 
-void *VYR_ClaimTemporaryMemory(void *memory) {
-  Claim(memory);
-  return memory;
-}
-
 void *VYR_AllocateTemporaryMemory(size_t size) { return ClaimOrFree(VYR_AllocateMemory(size)); }
 
 const char *VYR_CreateTemporaryString(const char *string) {
   return string ? static_cast<char *>(ClaimOrFree(VYR_DuplicateString(string))) : nullptr;
-}
-
-void *VYR_UnclaimTemporaryMemory(const void *memory) {
-  TemporaryList *list = FindList();
-  TemporaryBlock *block = Find(list, memory);
-  if (!block) return nullptr;
-  void *claimed = block->memory;
-  list->Remove(block);
-  VYR_FreeMemory(block);
-  return claimed;
 }
 
 void VYR_FreeTemporaryMemory() {

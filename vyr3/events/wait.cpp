@@ -78,7 +78,7 @@ class Announcement {
   Sleeper *sleeper_;
 };
 
-static bool AnyNews() { return state->pump_wanted.exchange(false) || AnyEventWaits() || AnyMainThreadCallbackWaits(); }
+static bool AnyNews() { return state->pump_wanted.exchange(false) || MayTakeEvent() || AnyMainThreadCallbackWaits(); }
 
 // The driver whose messages reach this thread, if it can wait for them.
 static VYR_VideoDevice *FindWaitingDriver() {

@@ -2,6 +2,7 @@
 #include <proto/ahi.h>
 #include <vyr3/frame.h>
 
+#include "core/assert_p.h"
 #include "core/init_p.h"
 #include "system/resources_p.h"
 
@@ -85,7 +86,10 @@ static void CloseOpener(LibraryBase *) {
   VYR_CloseTimerDevice();
 }
 
-static void StopOpener(LibraryBase *) { VYR_StopWork(); }
+static void StopOpener(LibraryBase *) {
+  VYR_StopWork();
+  VYR_GenerateAssertionReport();
+}
 
 const FrameHooks kFrameHooks = {Load, Unload, FirstOpen, LastClose, OpenOpener, CloseOpener, StopOpener};
 

@@ -140,7 +140,6 @@ static void Finish(VYR_AsyncIOTask *task) {
     Start(close);
     LetGo(queue);
   }
-  VYR_AddAtomicInt(&task->queue->pending, -1);
   VYR_FreeMemory(task);
 }
 
@@ -149,15 +148,16 @@ static VYR_AsyncIOTask *TakeCompleted(VYR_AsyncIOQueue *queue) {
   SemaphoreLock lock(&queue->ready.guard);
   VYR_AsyncIOTask *task = queue->completed.Take();
   queue->has_completed = !queue->completed.Empty();
+  if (task) VYR_AddAtomicInt(&queue->pending, -1);  // with the lock: its end may wait for the last one
   return task;
 }
 
-static VYR_AsyncIOTask *WaitForCompleted(VYR_AsyncIOQueue *queue, int64_t timeout) {
+static VYR_AsyncIOTask *WaitForCompleted(VYR_AsyncIOQueue *queue, int64_t timeout, bool at_end = false) {
   // An outcome often comes sooner than this thread could fall asleep and wake up again.
   for (int tries = 0; tries < 100 && !queue->has_completed; ++tries) PauseProcessor();
   if (VYR_AsyncIOTask *task = TakeCompleted(queue)) return task;
   ObtainSemaphore(&queue->ready.guard);
-  if (queue->has_completed)
+  if (queue->has_completed || queue->ending != at_end)
     ReleaseSemaphore(&queue->ready.guard);
   else
     queue->ready.Wait(timeout);
@@ -176,7 +176,11 @@ bool VYR_GetAsyncIOResult(VYR_AsyncIOQueue *queue, VYR_AsyncIOOutcome *outcome) 
 }
 
 bool VYR_WaitAsyncIOResult(VYR_AsyncIOQueue *queue, VYR_AsyncIOOutcome *outcome, int32_t timeout) {
-  return queue && outcome && Report(WaitForCompleted(queue, timeout < 0 ? -1 : timeout * int64_t{1'000'000}), outcome);
+  if (!queue || !outcome) return false;
+  VYR_AddAtomicInt(&queue->users, 1);
+  const bool came = Report(WaitForCompleted(queue, timeout < 0 ? -1 : timeout * int64_t{1'000'000}), outcome);
+  LetGo(queue);
+  return came;
 }
 
 void VYR_SignalAsyncIOQueue(VYR_AsyncIOQueue *queue) {
@@ -188,7 +192,7 @@ void VYR_SignalAsyncIOQueue(VYR_AsyncIOQueue *queue) {
 // Waits for all tasks that were started, and drops their outcomes.
 static void Drain(VYR_AsyncIOQueue *queue) {
   while (VYR_GetAtomicInt(&queue->pending)) {
-    VYR_AsyncIOTask *task = WaitForCompleted(queue, -1);
+    VYR_AsyncIOTask *task = WaitForCompleted(queue, -1, true);
     if (!task) continue;
     if (task->one_shot) VYR_FreeMemory(task->outcome.buffer);
     Finish(task);
@@ -203,6 +207,9 @@ static void LetGo(VYR_AsyncIOQueue *queue) {
 
 void VYR_DestroyAsyncIOQueue(VYR_AsyncIOQueue *queue) {
   if (!queue) return;
+  ObtainSemaphore(&queue->ready.guard);
+  queue->ending = true;
+  queue->ready.ServeAllAndRelease();
   Drain(queue);
   LetGo(queue);
 }

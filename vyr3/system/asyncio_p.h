@@ -62,7 +62,8 @@ struct VYR_AsyncIOQueue {
   Line<VYR_AsyncIOTask> completed;
   std::atomic<bool> has_completed = false;  // follows it, for a look without the lock
   VYR_AtomicInt pending = {0};              // tasks that were started and not collected
-  VYR_AtomicInt users = {1};                // the application, and files that will report their close here
+  VYR_AtomicInt users = {1};  // the application, who waits here, and files that will report their close here
+  bool ending = false;        // nobody but its end waits any more; guarded by the lock
 };
 
 void DestroyAsyncIO(VYR_AsyncIO *file);  // closes the stream if it is still open; null is ignored

@@ -5,19 +5,19 @@
 
 #include "base/lock_order.h"
 
-// From the outermost to the innermost: whoever holds one may take those below it. Most call the application back, which
-// then may only use what comes after them; the public headers say so.
+// From the outermost to the innermost: whoever holds one may take those below it. Some call the application back, which
+// then may only use what comes after them; the public headers say so. All others are let go for a call of it.
 enum LockRank {
   kAudioDeviceLock,   // a physical device; its callbacks
   kAudioStreamLock,   // a stream; its callbacks
   kJoystickLock,      // joysticks, gamepads, sensors; callbacks of virtual joysticks
   kEventWatcherLock,  // the filter and the watchers of events
-  kHintLock,          // changes of hints, and the callbacks that hear of them. Reading one takes no such lock.
   kEventQueueLock,    // the queue; filters that walk along it
-  kPropertyLock,      // a property set; its cleanups, and callbacks that list it
-  kLogLock,           // the log's output
-  kHintValueLock,     // the hints' own property set; no callback runs with it
-  kAudioCoreLock,     // the tables of devices and streams; the same
+  kPropertyLock,      // a property set
+  kLogLock,           // the log's prefixes and output
+  kHintLock,          // changes of hints, and who hears of them. Reading one takes no such lock.
+  kHintValueLock,     // the hints' own property set
+  kAudioCoreLock,     // the tables of devices and streams
   kUnrankedLock = -1  // All others, which aren't checked: most guard one thing of their own. That of starting and
                       // ending subsystems has no place here, since applications also quit in callbacks.
 };
@@ -37,6 +37,24 @@ class Held {
 
  private:
   Lock *lock_;
+  const LockRank rank_;
+};
+
+// Lets go of a lock that this thread holds once, while in scope: for a call of the application.
+class Released {
+ public:
+  Released(SignalSemaphore *lock, LockRank rank) : lock_(lock), rank_(rank) {
+    ReleaseSemaphore(lock);
+    LeaveLock(rank);
+  }
+  ~Released() {
+    EnterLock(rank_);
+    ObtainSemaphore(lock_);
+  }
+  Released(const Released &) = delete;
+
+ private:
+  SignalSemaphore *lock_;
   const LockRank rank_;
 };
 

@@ -27,6 +27,7 @@ static bool Change(VYR_Thread *thread, int from, int to) {
 
 void VYR_RunThread(VYR_Thread *thread) {
   thread->id.store(uintptr_t(VYR_GetCurrentThreadID()), std::memory_order_relaxed);
+  VYR_CleanupTLS();  // of what the task's former thread still stored in its last destructors
   thread->status = thread->function(thread->userdata);
   VYR_CleanupTLS();
   // Who waits for the thread frees it, or who is detaching it; a detached one frees itself.
