@@ -42,8 +42,8 @@ VYR_AsyncIO *VYR_AsyncIOFromFile(const char *file, const char *mode);
 int64_t VYR_GetAsyncIOSize(VYR_AsyncIO *asyncio);
 
 /* Each starts a task, whose outcome will come to the queue; false with an error when it can't. The buffer belongs to
-   the task until then. A file's tasks run one after the other, as they were started. A write may begin at the end of
-   the file, not beyond it. */
+   the task until then. A file's tasks run one after the other, as they were started, and so their outcomes come. A
+   write may begin at the end of the file, not beyond it. */
 bool VYR_ReadAsyncIO(VYR_AsyncIO *asyncio, void *ptr, uint64_t offset, uint64_t size, VYR_AsyncIOQueue *queue,
                      void *userdata);
 bool VYR_WriteAsyncIO(VYR_AsyncIO *asyncio, void *ptr, uint64_t offset, uint64_t size, VYR_AsyncIOQueue *queue,

@@ -85,6 +85,7 @@ bool IsHeld(const std::string &path) {
 void Describe(const struct ::stat &object, const std::string &path, FileInfoBlock *info) {
   info->entry_type = S_ISDIR(object.st_mode) ? 2 : -3;
   info->size = S_ISDIR(object.st_mode) ? 0 : object.st_size;
+  info->mode = object.st_mode & 0777;
   snprintf(info->name, sizeof info->name, "%s", path.c_str() + path.rfind('/') + 1);
 }
 }  // namespace dos

@@ -4,18 +4,19 @@
 #include <cerrno>
 #include <cstring>
 
+#include "base/paths.h"
+
 inline namespace morphos {
 using namespace dos;
 
 char *FilePart(const char *path) {
-  const char *name = path + strlen(path);
-  while (name > path && name[-1] != '/' && name[-1] != ':') --name;
-  return const_cast<char *>(name);
+  const char *slash = strrchr(path, '/');
+  return const_cast<char *>(slash ? slash + 1 : path + VolumeLength(path));
 }
 
 bool AddPart(char *path, const char *name, uint32_t size) {
   size_t length = strlen(path), added = strlen(name);
-  bool separator = length && path[length - 1] != '/' && path[length - 1] != ':';
+  bool separator = NeedsSeparator(path);
   if (length + separator + added >= size) return Fail(ERROR_OBJECT_TOO_LARGE);
   if (separator) path[length++] = '/';
   memcpy(path + length, name, added + 1);

@@ -128,12 +128,13 @@ __attribute__((destructor)) void RemoveRam() {
   if (handle >= 0) close(handle);
 }
 
-// What outlives the program lies in the user's folder for settings. A user without a home has none: "".
+// What outlives the program lies in the user's folder for settings, wherever the program runs. A user without a home
+// has none: "".
 std::string SettingsFolder() {
   std::string parent = Getenv("XDG_CONFIG_HOME");
-  if (parent.empty() || parent[0] != '/') {
+  if (parent[0] != '/') {
     std::string home = Getenv("HOME");
-    if (home.empty()) {
+    if (home[0] != '/') {
       passwd *user = getpwuid(geteuid());
       if (!user || !user->pw_dir) return "";
       home = user->pw_dir;

@@ -72,12 +72,7 @@ int stat(const char *path, FileStatus *status) {
   auto kind = S_ISREG(object.st_mode)   ? FileStatus::kRegular
               : S_ISDIR(object.st_mode) ? FileStatus::kDirectory
                                         : FileStatus::kOther;
-  *status = {kind,
-             object.st_size,
-             Seconds(object.st_ctim),
-             Seconds(object.st_mtim),
-             Seconds(object.st_atim),
-             object.st_mode & 07777};
+  *status = {kind, object.st_size, Seconds(object.st_ctim), Seconds(object.st_mtim), Seconds(object.st_atim)};
   return 0;
 }
 

@@ -159,17 +159,25 @@ bool CopyPart(int from, int to, off_t start, off_t end) {
 }
 
 // First what goes beyond the older one's end: so a full disk shows before anything is overwritten.
+bool Overwrite(int from, off_t size, int to, off_t old_size) {
+  const off_t common = std::min(size, old_size);
+  if (!CopyPart(from, to, common, size)) {
+    FailFromHost();
+    return ftruncate(to, old_size), false;
+  }
+  const bool copied = CopyPart(from, to, 0, common) && (size >= old_size || !ftruncate(to, size));
+  return copied || FailFromHost();
+}
+
+// Nobody in this program reads a mixture meanwhile: the file is in use.
 bool CopyContents(int from, int to) {
   LockForAWhile(to);
   struct ::stat made, old;
   if (fstat(from, &made) || fstat(to, &old)) return FailFromHost();
-  const off_t common = std::min(made.st_size, old.st_size);
-  if (!CopyPart(from, to, common, made.st_size)) {
-    FailFromHost();
-    return ftruncate(to, old.st_size), false;
-  }
-  const bool copied = CopyPart(from, to, 0, common) && (made.st_size >= old.st_size || !ftruncate(to, made.st_size));
-  return copied || FailFromHost();
+  if (!Hold(old, true)) return Fail(ERROR_OBJECT_IN_USE);
+  const bool copied = Overwrite(from, made.st_size, to, old.st_size);
+  LetGo(old);
+  return copied;
 }
 
 HostFile OpenName(const NewFile &made, int flags) {
@@ -186,7 +194,10 @@ bool Install(NewFile *made) {
   if (!file && is_free && TakePlace(made)) return true;
   if (!file) file = OpenName(*made, O_WRONLY | O_CREAT);  // where a link leads, or where no name can be given
   if (!file || fstat(file, &old)) return FailFromHost();
-  if (IsHeld(old)) return Fail(ERROR_OBJECT_IN_USE);
+  if (IsHeld(old)) {
+    LockForAWhile(file);  // perhaps another thread only copies into it
+    if (IsHeld(old)) return Fail(ERROR_OBJECT_IN_USE);
+  }
   const bool replaceable = IsSame(named, old) && old.st_nlink == 1;
   if (replaceable && MakeAlike(made->file, file, old) && TakePlace(made)) return true;
   if (CopyContents(made->file, file)) return true;

@@ -380,6 +380,7 @@ TEST(Notification, TellsOfChanges) {
 TEST(Names, PartsOfPaths) {
   for (const char *path : {"RAM:a/b", "RAM:b", "/b", "b"}) EXPECT_STREQ(FilePart(path), "b") << path;
   EXPECT_STREQ(FilePart("a/b/"), "");
+  EXPECT_STREQ(FilePart("/a/b:c"), "b:c");
   char path[10] = "RAM:";
   EXPECT_TRUE(AddPart(path, "ab", sizeof path));
   EXPECT_TRUE(AddPart(path, "c", sizeof path));

@@ -48,7 +48,11 @@ TEST(AsyncIO, TransfersAtAnyPlace) {
   EXPECT_STREQ(VYR_GetError(), "VYR_AsyncIO is closing, can't start new tasks");
   EXPECT_FALSE(VYR_CloseAsyncIO(file, true, queue, nullptr));
   EXPECT_STREQ(VYR_GetError(), "Already closing");
-  for (size_t i = 0; i < kBlocks; ++i) EXPECT_EQ(Collect(queue).type, VYR_ASYNCIO_TASK_READ);
+  for (size_t i = 0; i < kBlocks; ++i) {  // in order, so that they can be written in order
+    VYR_AsyncIOOutcome outcome = Collect(queue);
+    EXPECT_EQ(outcome.type, VYR_ASYNCIO_TASK_READ);
+    EXPECT_EQ(outcome.offset, i * kBlock);
+  }
   VYR_AsyncIOOutcome closed = Collect(queue);
   EXPECT_EQ(closed.type, VYR_ASYNCIO_TASK_CLOSE);
   EXPECT_EQ(closed.result, VYR_ASYNCIO_COMPLETE);

@@ -61,6 +61,20 @@ TEST(Glob, FindsWhatMatches) {
   EXPECT_EQ(Glob("/", "*"), root);
 }
 
+// Such a folder was taken for a volume, and nothing in it could be found.
+TEST(Glob, KnowsAColonInANameFromAVolume) {
+  TemporaryFolder folder;
+  folder.Write("Notes:/12:30", "");
+  EXPECT_EQ(Glob(folder.Path(), nullptr), Names({"Notes:", "Notes:/12:30"}));
+  EXPECT_EQ(Glob(folder / "Notes:", "*"), Names({"12:30"}));
+  SetAssign("Notes", folder.Path().c_str());
+  EXPECT_EQ(Glob("Notes:", "*"), Names({"Notes:"}));
+  SetAssign("Notes", nullptr);
+  const std::string file = folder / "Notes:/12:30";
+  EXPECT_TRUE(VYR_RenamePath(file.c_str(), file.c_str()));
+  EXPECT_TRUE(folder.Has("Notes:/12:30"));
+}
+
 TEST(Glob, EndsWhereLinksLeadBack) {
   TemporaryFolder folder;
   folder.Write("a/file", "");
@@ -182,10 +196,13 @@ TEST(CopyFile, CopiesAllOrLeavesNothing) {
   folder.Write("from", text);
   EXPECT_TRUE(VYR_CopyFile(from.c_str(), to.c_str()));
   EXPECT_EQ(folder.Read("to"), text);
-  std::filesystem::remove(to);
-  std::filesystem::permissions(from, std::filesystem::perms(0600));
-  EXPECT_TRUE(VYR_CopyFile(from.c_str(), to.c_str()));
-  EXPECT_EQ(int(std::filesystem::status(to).permissions()), 0600) << "a private file's copy is private";
+  // A private file's copy is private, a program's is one, and what was read-only can be changed.
+  for (auto [mode, copied] : {std::pair(0700, 0700), {0400, 0600}, {0600, 0600}}) {
+    std::filesystem::remove(to);
+    std::filesystem::permissions(from, std::filesystem::perms(mode));
+    EXPECT_TRUE(VYR_CopyFile(from.c_str(), to.c_str()));
+    EXPECT_EQ(int(std::filesystem::status(to).permissions()), copied);
+  }
   std::filesystem::remove(to);
 
   // A file copied onto itself was once emptied.

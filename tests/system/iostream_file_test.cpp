@@ -14,6 +14,7 @@
 #include <map>
 #include <random>
 #include <string>
+#include <thread>
 
 #include "base/save_file.h"
 #include "temporary_folder.h"
@@ -298,6 +299,31 @@ TEST(WholeFile, SurvivesAFullDiskInPlace) {
   EXPECT_STREQ(VYR_GetError(), "Couldn't replace the file (error 221)");
   EXPECT_TRUE(folder.Read("save") == old);
   umount(folder.Path().c_str());
+}
+
+// Where the contents are copied into place, another thread once loaded some of both.
+TEST(WholeFile, IsInUseWhileItIsWrittenInPlace) {
+  TemporaryFolder folder;
+  const std::string name = folder / "link";
+  folder.Write("save", "");
+  std::filesystem::create_symlink("save", name);
+  std::atomic<bool> done = false;
+  std::thread other([&] {
+    for (int i = 0; i < 300; ++i) {
+      const std::string text(200000, char('a' + i % 2));
+      VYR_SaveFile(name.c_str(), text.data(), text.size());
+    }
+    done = true;
+  });
+  int mixtures = 0;
+  while (!done) {
+    size_t size;
+    auto *text = static_cast<char *>(VYR_LoadFile(name.c_str(), &size));
+    mixtures += text && size && (size != 200000 || memchr(text, text[0] ^ 'a' ^ 'b', size));
+    VYR_FreeMemory(text);
+  }
+  other.join();
+  EXPECT_EQ(mixtures, 0);
 }
 
 // Its failures once had no message.

@@ -100,17 +100,17 @@ static void Complete(VYR_AsyncIOTask *task, VYR_AsyncIOResult result) {
   WaitQueue::Serve(collector);
 }
 
-// Does one task of the file, without the lock, which the caller holds.
+// Does one task of the file, without the lock, which the caller holds. The next one may only begin when this one's
+// outcome is in its queue: so the outcomes come in the order of the tasks.
 static void WorkOn(VYR_AsyncIO *file) {
   VYR_AsyncIOTask *task = file->waiting.Take();
+  const bool is_last = task->one_shot || task->outcome.type == VYR_ASYNCIO_TASK_CLOSE;  // then the file may be gone
   Unlock();
-  VYR_AsyncIOResult result = Perform(task);
+  Complete(task, Perform(task));
   Lock();
+  if (is_last) return;
   file->scheduled = !file->waiting.Empty();
   if (file->scheduled) AddFile(file);
-  Unlock();
-  Complete(task, result);
-  Lock();
 }
 
 // New work often comes sooner than this thread could fall asleep and wake up again. False when none came.
@@ -169,7 +169,7 @@ static Waiter *CallWorker() {
 void StartAsyncIOTask(VYR_AsyncIOTask *task) {
   VYR_AsyncIO *file = task->outcome.asyncio;
   Lock();
-  if (workers->stopping || VYR_IsQuitting()) {
+  if (!file->scheduled && (workers->stopping || VYR_IsQuitting())) {  // else who works on the file goes on with it
     Unlock();
     return Complete(task, VYR_ASYNCIO_CANCELED);
   }

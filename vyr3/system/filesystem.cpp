@@ -8,6 +8,7 @@
 
 #include "base/errors.h"
 #include "base/owner.h"
+#include "base/paths.h"
 #include "frame/opener.h"
 #include "system/filesystem_p.h"
 
@@ -60,7 +61,7 @@ char *JoinPath(const char *directory, const char *name) {
 char *WithSeparator(const char *path) {
   size_t length = strlen(path);
   while (length && path[length - 1] == '/') --length;
-  bool separated = path[length] || (length && path[length - 1] != ':');
+  bool separated = path[length] || NeedsSeparator(path);
   auto *whole = static_cast<char *>(VYR_AllocateMemory(length + 2));
   if (!whole) return nullptr;
   memcpy(whole, path, length);

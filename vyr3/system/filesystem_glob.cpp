@@ -8,6 +8,7 @@
 #include "base/errors.h"
 #include "base/list.h"
 #include "base/owner.h"
+#include "base/paths.h"
 #include "stdlib/utf8_p.h"
 #include "system/filesystem_p.h"
 
@@ -124,14 +125,13 @@ char **VYR_GlobDirectoryCore(const char *path, const char *pattern, VYR_GlobFlag
   List<char> folded_pattern;
   if (caseless && !VYR_CaseFoldPathUTF8(pattern, &folded_pattern)) return nullptr;
 
-  bool joined = !length || base[length - 1] == ':' || base[length - 1] == '/';  // no separator is put between
   GlobWalk walk = {pattern ? VYR_GlobMatchWildcard : VYR_GlobMatchEverything,
                    caseless ? folded_pattern.Data() : pattern,
                    caseless,
                    enumerate,
                    get_info,
                    userdata,
-                   length + !joined};
+                   length + NeedsSeparator(base.Get())};
   if (!enumerate(base.Get(), VYR_GlobDirectoryCallback, &walk, userdata)) return nullptr;
   char **array = MakeArray(walk);
   if (array && count) *count = walk.count;

@@ -10,8 +10,10 @@
 #include "base/errors.h"
 #include "base/numbers.h"
 #include "base/owner.h"
+#include "base/paths.h"
 #include "base/save_file.h"
 #include "system/filesystem_p.h"
+#include "system/iostream_p.h"
 
 static bool SystemError(const char *what, int error) { return VYR_SetError("%s: %s", what, posix::strerror(error)); }
 
@@ -117,11 +119,11 @@ static bool CopyContents(VYR_IOStream *source, VYR_IOStream *destination) {
 
 bool VYR_SYS_CopyFile(const char *oldpath, const char *newpath) {
   Owner<VYR_IOStream, VYR_CloseIO> source(morphos_file_open(oldpath, "rb"));
-  posix::FileStatus old;
-  const uint32_t mode = source && !posix::stat(oldpath, &old) ? old.mode & 0666 : 0666;  // a private file's copy is one
-  // Refused for the source itself.
-  return source && SaveFile(
-                       newpath, [&](VYR_IOStream *copy) { return CopyContents(source.Get(), copy); }, mode);
+  const int64_t mode = source ? VYR_GetFileMode(source.Get()) : -1;
+  if (mode < 0) return false;
+  // Refused for the source itself. A private file's copy is private, but its owner may change it.
+  return SaveFile(
+      newpath, [&](VYR_IOStream *copy) { return CopyContents(source.Get(), copy); }, uint32_t(mode) | 0600);
 }
 
 static bool IsDirectory(const char *path) {
@@ -164,7 +166,7 @@ char *VYR_SYS_GetCurrentDirectory() {
     if (posix::getcwd(path.Get(), size - 1)) break;
     if (errno != ERANGE) return SystemError("getcwd failed", errno), nullptr;
   }
-  size_t length = strlen(path.Get());
-  if (!length || !strchr(":/", path[length - 1])) strcpy(&path[length], "/");  // "RAM:/" would be another one
+  const size_t length = strlen(path.Get());
+  if (!length || NeedsSeparator(path.Get())) strcpy(&path[length], "/");  // "RAM:/" would be another one
   return path.Take();
 }

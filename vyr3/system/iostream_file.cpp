@@ -51,17 +51,25 @@ static bool DropAhead(FileStream *file) {
   return true;
 }
 
-static int64_t FileSize(void *userdata) {
-  auto *file = static_cast<FileStream *>(userdata);
+// What the system knows of the open file, as answer picks it; -1 with an error.
+static int64_t AskSystem(void *userdata, int64_t (*answer)(const FileInfoBlock &info)) {
   auto *info = static_cast<FileInfoBlock *>(AllocDosObject(DOS_FIB));
   if (!info) return VYR_SetError("Couldn't allocate FileInfoBlock"), -1;
-  int64_t size = -1;
-  if (ExamineFH64(file->handle, info))
-    size = info->size;
+  int64_t result = -1;
+  if (ExamineFH64(static_cast<FileStream *>(userdata)->handle, info))
+    result = answer(*info);
   else
     DosError("Couldn't get file size");
   FreeDosObject(DOS_FIB, info);
-  return size;
+  return result;
+}
+
+static int64_t FileSize(void *userdata) {
+  return AskSystem(userdata, [](const FileInfoBlock &info) { return info.size; });
+}
+
+int64_t VYR_GetFileMode(VYR_IOStream *file) {
+  return AskSystem(file->userdata, [](const FileInfoBlock &info) { return int64_t(info.mode); });
 }
 
 static int64_t Position(FileStream *file) {

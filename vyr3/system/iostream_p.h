@@ -39,5 +39,8 @@ inline bool ReadAtOnce(VYR_IOStream *stream, void *buffer, size_t size) {
 // others may move the handle's position between two calls.
 VYR_IOStream *VYR_IOFromBPTR(FileHandle *handle, const char *mode, bool autoclose);
 
+// Who may do what with the file of a stream; -1 with an error.
+int64_t VYR_GetFileMode(VYR_IOStream *file);
+
 // Waits until all that was written to a file's stream has reached the disk; false with an error.
 bool VYR_FlushFileToDisk(VYR_IOStream *file);

@@ -6,6 +6,7 @@
 
 #include "base/errors.h"
 #include "base/owner.h"
+#include "base/paths.h"
 #include "base/save_file.h"
 #include "system/filesystem_p.h"
 #include "system/storage_p.h"
@@ -133,7 +134,7 @@ VYR_Storage *OpenGenericUserStorage(const char *organization, const char *applic
 
 VYR_Storage *VYR_OpenFileStorage(const char *path) {
   if (!path) path = "";
-  if (*path == '/' || strchr(path, ':')) return OpenAt(path, kWritable);
+  if (*path == '/' || VolumeLength(path)) return OpenAt(path, kWritable);
   OwnedMemory<char> current(VYR_GetCurrentDirectory());
   return OpenAt(OwnedMemory<char>(current ? JoinPath(current.Get(), path) : nullptr).Get(), kWritable);
 }

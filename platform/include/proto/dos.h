@@ -65,6 +65,7 @@ enum : uint32_t {  // GetVar, SetVar, DeleteVar. Without one: the task's own var
 struct FileInfoBlock {
   int32_t entry_type;  // above 0: a directory
   int64_t size;        // bytes
+  uint32_t mode;       // who may do what
   char name[256];
 };
 // Tells a task when a file is written, made, renamed or deleted. It stays at its place until EndNotify.

@@ -13,7 +13,6 @@ struct FileStatus {
   enum Kind : uint32_t { kOther, kRegular, kDirectory } kind;
   int64_t size;
   int64_t changed, modified, accessed;  // seconds since 1970 UTC; changed: of the status
-  uint32_t mode;                        // who may do what
 };
 struct Directory;
 struct DirectoryEntry {
