@@ -9,6 +9,12 @@ inline size_t VolumeLength(const char *path) {
   return path[length] == ':' ? length + 1 : 0;
 }
 
+// Where the last name of the path begins.
+inline size_t LastNamePlace(const char *path) {
+  const char *slash = strrchr(path, '/');
+  return slash ? size_t(slash - path) + 1 : VolumeLength(path);
+}
+
 // Whether a '/' belongs between a directory and what lies in it.
 inline bool NeedsSeparator(const char *directory) {
   const size_t length = strlen(directory);

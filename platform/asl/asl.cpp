@@ -14,6 +14,7 @@
 #include <proto/asl.h>
 #include <proto/intuition.h>
 
+#include "base/paths.h"
 #include "pattern.h"
 #include "platform/controls/controls.h"
 #include "platform/exec/inside.h"
@@ -54,16 +55,14 @@ void Requester::Take(FileAnswer answer) {
 }
 
 std::string Join(const std::string &drawer, const std::string &name) {
-  bool separate = !drawer.empty() && drawer.back() != '/' && drawer.back() != ':';
-  return drawer + (separate ? "/" : "") + name;
+  return drawer + (NeedsSeparator(drawer.c_str()) ? "/" : "") + name;
 }
 
 // "" is above all: the list of volumes.
 std::string ParentOf(std::string drawer) {
   while (drawer.size() > 1 && drawer.back() == '/') drawer.pop_back();
-  if (drawer.empty() || drawer == "/" || drawer.back() == ':') return "";
-  size_t end = drawer.find_last_of(":/");
-  return end == drawer.npos ? "" : drawer.substr(0, end + 1);
+  if (drawer == "/" || drawer.size() == VolumeLength(drawer.c_str())) return "";
+  return drawer.substr(0, LastNamePlace(drawer.c_str()));
 }
 
 std::string SizeText(uintmax_t size) {
@@ -304,14 +303,14 @@ class RequesterWindow {
     std::error_code error;
     // Names on the list may look like paths.
     bool listed = std::find(names_.begin(), names_.end(), typed) != names_.end();
-    bool whole = !listed && (typed[0] == '/' || typed.find(':') != typed.npos);
+    bool whole = !listed && (typed[0] == '/' || VolumeLength(typed.c_str()));
     std::string path = whole ? typed : Join(drawer_, typed);
     if (fs::is_directory(HostPath(path.c_str()), error)) {
       file_text_.SetText("");
       return Enter(path);
     }
     if (!MayReplace(path)) return;
-    size_t name = path.find_last_of(":/") + 1;
+    const size_t name = LastNamePlace(path.c_str());
     chosen_ = {names.size() > 1 ? drawer_ : path.substr(0, name),
                names.size() > 1 ? names : std::vector{path.substr(name)}};
     dialog_.End(kAccepted);

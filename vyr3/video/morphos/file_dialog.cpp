@@ -7,6 +7,7 @@
 #include "base/errors.h"
 #include "base/list.h"
 #include "base/owner.h"
+#include "base/paths.h"
 #include "frame/opener.h"
 #include "morphos_p.h"
 #include "system/resources_p.h"
@@ -68,11 +69,9 @@ using OwnedRequest = Owner<MOS_FileDialogRequest, MOS_FreeFileDialogRequest>;
 
 // Parts of a path, put together. A drawer ends with a separator before a name follows.
 char *JoinName(const char *drawer, const char *name) {
-  size_t length = strlen(drawer);
-  bool separate = length && drawer[length - 1] != ':' && drawer[length - 1] != '/';
   List<char> path;
-  path.Append(drawer, length);
-  if (separate) path.Push('/');
+  path.Append(drawer, strlen(drawer));
+  if (NeedsSeparator(drawer)) path.Push('/');
   path.Append(name, strlen(name) + 1);
   return path.Failed() ? nullptr : path.Take();
 }
@@ -147,11 +146,8 @@ bool Copy(const char *text, const char *fallback, char **copy) {
 
 // A location is a file in a drawer, or a drawer when it ends like one.
 bool SplitLocation(const char *location, char **drawer, char **file) {
-  const char *name = location;
-  for (const char *c = location; *c; ++c) {
-    if (*c == ':' || *c == '/') name = c + 1;
-  }
-  return Copy(name, "", file) && (*drawer = VYR_DuplicateStringBounded(location, size_t(name - location)));
+  const size_t name = LastNamePlace(location);
+  return Copy(location + name, "", file) && (*drawer = VYR_DuplicateStringBounded(location, name));
 }
 
 MOS_FileDialogRequest *MOS_CreateFileDialogRequest(VYR_FileDialogType type, VYR_PropertiesID props) {
