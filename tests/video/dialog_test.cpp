@@ -76,6 +76,11 @@ TEST_F(Dialogs, AnswerWithPaths) {
   EXPECT_TRUE(shown.save && !shown.many && !shown.patterns);
   EXPECT_EQ(shown.pattern, "#?");
 
+  answer = {"/home/Notes:", {"12:30.txt"}};  // a folder, and no volume
+  VYR_ShowSaveFileDialog(Hear, this, nullptr, nullptr, 0, "/home/Notes:/9:00.txt");
+  EXPECT_EQ(Heard(), Strings{"/home/Notes:/12:30.txt"});
+  EXPECT_EQ(shown.file, "9:00.txt");
+
   answer = {"/tmp/folder/", {}};
   VYR_ShowOpenFolderDialog(Hear, this, nullptr, "/tmp/folder", false);
   EXPECT_EQ(Heard(), Strings{"/tmp/folder/"});
