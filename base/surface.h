@@ -2,11 +2,22 @@
 #pragma once
 #include <vyr3/surface.h>
 
+#include <atomic>
 #include <cstddef>
 
 #include "owner.h"
 
 using OwnedSurface = Owner<VYR_Surface, VYR_DestroySurface>;
+
+// For surfaces and palettes. Copies of a picture share its palette and its other images, and may be on other threads.
+template <class Shared>
+void AddHolder(Shared *shared) {
+  std::atomic_ref(shared->refcount).fetch_add(1, std::memory_order_relaxed);
+}
+template <class Shared>
+bool RemoveHolder(Shared *shared) {  // true for the last one
+  return std::atomic_ref(shared->refcount).fetch_sub(1, std::memory_order_acq_rel) <= 1;
+}
 
 // The first byte of a row. A surface that must be locked has no rows without a SurfaceLock.
 inline uint8_t *RowOf(const VYR_Surface *surface, int y) {

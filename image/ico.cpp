@@ -266,6 +266,9 @@ static bool Save(VYR_Surface *surface, VYR_IOStream *destination) {
   OwnedMemory<VYR_Surface *> images(VYR_GetSurfaceImages(surface, &count));
   if (!images) return false;
   if (count > 0xFFFF) return VYR_SetError("There are too many images for an icon");
+  int64_t pixels = 0;
+  for (int i = 0; i < count; ++i) pixels += int64_t(images[i]->w) * images[i]->h;
+  if (pixels > kMostPixels) return VYR_SetError("The images are too large for an icon");
   if (WriteImages(images.Get(), count, kind, start, destination)) return true;
   ReturnTo(destination, start);
   return false;

@@ -87,6 +87,7 @@ namespace {
 struct WEBPEncoder {
   ~WEBPEncoder() { WebPAnimEncoderDelete(file); }
   WebPAnimEncoder *file = nullptr;
+  int width = 0, height = 0;  // of the first frame
   WebPConfig config;
   uint64_t time = 0;  // when the next frame begins, in milliseconds
 };
@@ -102,8 +103,15 @@ static int TimeOf(const WEBPEncoder &webp) { return int(std::min<uint64_t>(webp.
 static bool IMG_AddWEBPEncoderFrame(IMG_AnimationEncoder *encoder, VYR_Surface *frame, uint64_t duration) {
   auto *webp = static_cast<WEBPEncoder *>(encoder->state);
   WebPPicture picture = {};
-  if (!webp->file) webp->file = WebPAnimEncoderNew(frame->w, frame->h, nullptr);
+  if (!webp->file) {
+    webp->file = WebPAnimEncoderNew(frame->w, frame->h, nullptr);
+    webp->width = frame->w, webp->height = frame->h;
+  }
   if (!webp->file) return VYR_SetError("WebPAnimEncoderNew() failed");
+  // libwebp would refuse it, too, but first lengthen the frame before it.
+  if (frame->w != webp->width || frame->h != webp->height)
+    return VYR_SetError("Frame dimensions (%dx%d) do not match the first frame's (%dx%d)", frame->w, frame->h,
+                        webp->width, webp->height);
   bool added = ImportToWEBP(frame, webp->config, &picture);
   if (added && !WebPAnimEncoderAdd(webp->file, &picture, TimeOf(*webp), &webp->config))
     added = FailToEncodeWEBP(picture);

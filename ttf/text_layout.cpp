@@ -19,6 +19,10 @@ static int TTF_CompareClusters(const void *first, const void *second) {
 
 namespace {
 
+// Sums of a few places that are no farther away fit into an int.
+constexpr int kFar = 1 << 28;
+bool IsFar(int64_t place) { return place < -kFar || place > kFar; }
+
 // A range of columns or rows on its way from an image to the text.
 struct Span {
   int source, place, length;
@@ -55,8 +59,12 @@ class Layouter {
     const int old_top = record_.top;
     record_.same_start = record_.same_end = 0;  // until all is done
     const TTF_TextLayoutSettings &layout = *state_.layout;
-    const Wrapping wrapping = {state_.x, layout.wrap_width, !layout.wrap_whitespace_visible, Margin::kCut};
+    const Wrapping wrapping = {state_.x, std::min(layout.wrap_width, kFar), !layout.wrap_whitespace_visible,
+                               Margin::kCut};
     if (!TTF_WrapText(run_, wrapping, &wrapped_, changed)) return false;
+    if (IsFar(state_.x) || IsFar(state_.y) || IsFar(wrapped_.width) ||
+        IsFar(int64_t(wrapped_.lines.Count()) * font_.line_skip))
+      return VYR_SetError("Text too large");
     if (!changed.first && !FindTop()) return false;
     height_ = wrapped_.height + state_.y;
 
@@ -384,4 +392,8 @@ class Layouter {
 
 }  // namespace
 
-bool TTF_LayoutTextObject(TTF_Text *text) { return Layouter(text).Run(); }
+bool TTF_LayoutTextObject(TTF_Text *text) {
+  if (Layouter(text).Run()) return true;
+  Inside(text)->wrapped.lines.Restart();  // the next layout would take them for those that it has the rest of
+  return false;
+}

@@ -152,7 +152,8 @@ const VYR_PixelFormatDetails *VYR_GetPixelFormatDetails(VYR_PixelFormat format);
 VYR_Palette *VYR_CreatePalette(int ncolors);
 void VYR_DestroyPalette(VYR_Palette *palette);
 
-/* Copies colours into a palette; false when not all fit. */
+/* Copies colours into a palette; false when not all fit. Copies of a surface share its palette: no other thread may use
+   one of them meanwhile. */
 bool VYR_SetPaletteColors(VYR_Palette *palette, const VYR_Color *colors, int first, int count);
 
 /* A colour as a pixel value of a format; with a palette, the index of the nearest colour. */

@@ -254,6 +254,26 @@ TEST(Animation, IsWholeWithoutTheFramesThatFoundNoMemory) {
   }
 }
 
+// WebP files once showed the frame before a refused one twice as long.
+TEST(Animation, RefusedFramesTakeNoTime) {
+  const Picture frame = Drawing(0, 10, 10), other = Drawing(1, 10, 10), wide = Drawing(1, 11, 10);
+  for (const char *type : kTypes) {
+    if (type == std::string("ani")) continue;  // takes frames of any size
+    SCOPED_TRACE(type);
+    const FileBytes file = Write([&](VYR_IOStream *stream) {
+      IMG_AnimationEncoder *encoder = IMG_CreateAnimationEncoderForStream(stream, false, type);
+      EXPECT_TRUE(IMG_AddAnimationEncoderFrame(encoder, frame.get(), 100));
+      EXPECT_FALSE(IMG_AddAnimationEncoderFrame(encoder, wide.get(), 50));
+      EXPECT_TRUE(IMG_AddAnimationEncoderFrame(encoder, other.get(), 200));
+      return IMG_CloseAnimationEncoder(encoder);
+    });
+    Animation loaded(IMG_LoadAnimationFromStream(Open(file), true));
+    ASSERT_TRUE(loaded && loaded->count == 2) << VYR_GetError();
+    EXPECT_EQ(loaded->delays[0], 100);
+    EXPECT_EQ(loaded->delays[1], 200);
+  }
+}
+
 // VYR_FUZZ_SECONDS=60 makes a longer run of it.
 TEST(Animation, DamageGivesAnErrorOrWhatIsLeft) {
   std::vector<FileBytes> files;

@@ -60,6 +60,7 @@ TEST(Save, RefusesWhatAFileCannotHold) {
        "Unsupported VYR_Surface format for TGA saving. Supported formats are INDEX8, BGR24, RGB24, BGRA32, RGBA32, "
        "XRGB8888, XRGB1555, ARGB1555."},
       {"T:old.tga", 65536, VYR_PIXELFORMAT_INDEX8, "The surface is too large for a TGA file"},  // once cut to 16 bits
+      {"T:old.ico", (1 << 26) + 1, VYR_PIXELFORMAT_INDEX1MSB, "The images are too large for an icon"},
       {"T:old.jpg", 65536, VYR_PIXELFORMAT_RGB24, "Error saving JPEG with libjpeg"},
       {"T:old.pcx", 4, VYR_PIXELFORMAT_RGB24, "Unsupported image format"},
   };

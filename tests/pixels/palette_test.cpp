@@ -1,4 +1,7 @@
 // Palettes, and colours as pixel values.
+#include <thread>
+#include <vector>
+
 #include "pictures.h"
 
 TEST(Palettes, TakeColors) {
@@ -31,6 +34,21 @@ TEST(Palettes, AreNotMistakenForOldOnes) {
     ASSERT_TRUE(VYR_BlitSurface(red.get(), nullptr, page.get(), nullptr));
     EXPECT_EQ(*Row(page.get(), 0), i);
   }
+}
+
+// Copies share a palette, whose references were once miscounted, and which was then freed too early.
+TEST(Palettes, OutliveCopiesOnOtherThreads) {
+  Picture picture(VYR_CreateSurface(4, 4, VYR_PIXELFORMAT_INDEX8));
+  const VYR_Palette *palette = VYR_CreateSurfacePalette(picture.get());
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([copy = VYR_DuplicateSurface(picture.get())] {
+      for (int round = 0; round < 2000; ++round) VYR_DestroySurface(VYR_DuplicateSurface(copy));
+      VYR_DestroySurface(copy);
+    });
+  }
+  for (std::thread &thread : threads) thread.join();
+  EXPECT_EQ(palette->refcount, 1);
 }
 
 TEST(Colors, BecomePixels) {

@@ -603,6 +603,15 @@ TEST(Drawing, TexturesOfFewBitsDoWhatOthersDo) {
   }
 }
 
+TEST(Drawing, SurvivesSurfacesWithoutPixels) {
+  VYR_Surface *hollow = VYR_CreateSurfaceFrom(8, 8, VYR_PIXELFORMAT_XRGB8888, nullptr, 0);
+  VYR_Renderer *renderer = VYR_CreateSoftwareRenderer(hollow);
+  VYR_RenderLine(renderer, 0, 0, 7, 5);
+  EXPECT_TRUE(VYR_FlushRenderer(renderer));
+  VYR_DestroyRenderer(renderer);
+  VYR_DestroySurface(hollow);
+}
+
 TEST(Drawing, SurvivesStrangeNumbers) {
   Canvas canvas(32, 32);
   VYR_Texture *sprite = CreateSprite(canvas.renderer);

@@ -271,6 +271,20 @@ TEST_F(OverlayRenderer, ComposesInLogicalPixels) {
   EXPECT_EQ(Shown(330, 243), 0u);
 }
 
+// Also where the last unit is only partly in the window: these pixels once kept the background's colour.
+TEST_F(OverlayRenderer, FillsTheWindowInAnyScale) {
+  Open(100, 100);
+  for (float scale : {3.0f, 7.0f, 1.5f}) {
+    Clear(0, 0, 0);
+    VYR_SetRenderScale(renderer, scale, scale);
+    VYR_SetRenderDrawColor(renderer, 255, 255, 255, 255);
+    VYR_RenderFillRect(renderer, nullptr);
+    VYR_RenderPresent(renderer);
+    EXPECT_EQ(Shown(99, 50), 0xFFFFFFu) << scale;
+    EXPECT_EQ(Shown(50, 99), 0xFFFFFFu) << scale;
+  }
+}
+
 // Small text in a frame that was also scaled once kept 352 of its 421 pixels, and nothing was to be seen beside a
 // logical picture.
 TEST_F(OverlayRenderer, DrawsEveryFrameAlike) {

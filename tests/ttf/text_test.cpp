@@ -4,6 +4,7 @@
 #include <vyr3_ttf/engine.h>
 
 #include <algorithm>
+#include <climits>
 #include <optional>
 #include <random>
 
@@ -707,13 +708,13 @@ TEST(TextChanges, EqualFreshOnesAfterEveryChange) {
         TTF_DeleteTextString(edited.text, place, place % 2 ? -1 : 2);
         break;
       case 4:
-        TTF_SetTextWrapWidth(edited.text, int(random() % 60));
+        TTF_SetTextWrapWidth(edited.text, place > 40 ? INT_MAX : int(random() % 60));
         break;
       case 5:
         TTF_SetTextFont(edited.text, fonts[edited.font = place % 3 < 0 ? 0 : place % 3]);
         break;
-      case 6:
-        TTF_SetTextPosition(edited.text, std::max(place, 0), std::max(place, 0) / 2);
+      case 6:  // sometimes out of reach: what comes after a failure starts anew
+        TTF_SetTextPosition(edited.text, place > 40 ? INT_MAX : std::max(place, 0), std::max(place, 0) / 2);
         break;
       default:
         fresh_fonts.reset();

@@ -92,6 +92,7 @@ VYR_Cursor *VYR_CreateColorCursor(VYR_Surface *surface, int hot_x, int hot_y) {
   OwnedSurface converted;
   VYR_Surface *picture = ToARGB(surface, &converted);
   if (!picture) return nullptr;
+  if (!picture->pixels && !(picture->flags & VYR_SURFACE_MUST_LOCK)) return InvalidParameter("surface"), nullptr;
   const VYR_Mouse *mouse = VYR_GetMouse();
   return Enlist(mouse->create_cursor ? mouse->create_cursor(picture, hot_x, hot_y) : AllocateRecord<VYR_Cursor>());
 }

@@ -240,7 +240,7 @@ static bool ChoosePalette(const SurfaceRecord *source, VYR_PixelFormat format, c
       if ((wanted->colors[i].r & wanted->colors[i].g & wanted->colors[i].b) != 255) empty = false;
     if (empty) return VYR_SetError("Empty destination palette");
     auto *shared = const_cast<VYR_Palette *>(wanted);
-    shared->refcount++;
+    AddHolder(shared);
     palette->Reset(shared);
   } else if (IsIndexed(format)) {
     palette->Reset(VYR_CreatePalette(1 << BitsOf(format)));

@@ -15,7 +15,7 @@ bool VYR_AddSurfaceAlternateImage(VYR_Surface *surface, VYR_Surface *image) {
   if (!grown) return false;
   record->images = static_cast<VYR_Surface **>(grown);
   record->images[record->num_images++] = image;
-  image->refcount++;
+  AddHolder(image);
   return true;
 }
 
@@ -47,7 +47,7 @@ void VYR_RemoveSurfaceAlternateImages(VYR_Surface *surface) {
 }
 
 static VYR_Surface *Referenced(VYR_Surface *surface) {
-  surface->refcount++;
+  AddHolder(surface);
   return surface;
 }
 

@@ -47,7 +47,7 @@ bool VYR_SetPaletteColors(VYR_Palette *palette, const VYR_Color *colors, int fir
 }
 
 void VYR_DestroyPalette(VYR_Palette *palette) {
-  if (!palette || --palette->refcount > 0) return;
+  if (!palette || !RemoveHolder(palette)) return;
   VYR_FreeMemory(palette->colors);
   VYR_FreeMemory(palette);
 }

@@ -161,7 +161,7 @@ VYR_Surface *VYR_DuplicatePixels(int width, int height, VYR_PixelFormat format, 
 void VYR_DestroySurface(VYR_Surface *surface) {
   if (!VYR_SurfaceValid(surface)) return;
   SurfaceRecord *record = Inside(surface);
-  if (record->internal_flags & kSurfaceOfSystem || --record->refcount > 0) return;
+  if (record->internal_flags & kSurfaceOfSystem || !RemoveHolder(surface)) return;
   VYR_RemoveSurfaceAlternateImages(surface);
   VYR_DestroyProperties(record->props);
   VYR_InvalidateMap(&record->map);
@@ -214,7 +214,7 @@ bool VYR_SetSurfacePalette(VYR_Surface *surface, VYR_Palette *palette) {
   if (palette != record->palette) {
     VYR_DestroyPalette(record->palette);
     record->palette = palette;
-    if (palette) palette->refcount++;
+    if (palette) AddHolder(palette);
   }
   VYR_InvalidateMap(&record->map);
   return true;

@@ -26,7 +26,7 @@ static bool UpdateShape(VYR_Renderer *renderer) {
   if (shape != renderer->shape_surface) {
     if (renderer->shape_texture) VYR_DestroyTexture(renderer->shape_texture);
     renderer->shape_texture = shape ? CreateShapeTexture(renderer, shape) : nullptr;
-    if (shape) ++shape->refcount;
+    if (shape) AddHolder(shape);
     VYR_DestroySurface(renderer->shape_surface);
     renderer->shape_surface = shape;
   }

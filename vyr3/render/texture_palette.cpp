@@ -1,6 +1,7 @@
 // The colours of indexed textures. Textures that share a palette share what the driver made of it. One thread a
 // renderer.
 #include "base/owner.h"
+#include "base/surface.h"
 #include "core/hash_table.h"
 #include "pixels/format_p.h"
 #include "render_p.h"
@@ -52,7 +53,7 @@ bool VYR_SetTexturePalette(VYR_Texture *handle, VYR_Palette *palette) {
     if (!texture->palette) return false;
   }
   texture->public_palette = palette;
-  if (palette) ++palette->refcount;
+  if (palette) AddHolder(palette);
   if (texture->palette) renderer->ops.change_texture_palette(renderer, texture);
   return !texture->palette_surface || VYR_SetSurfacePalette(texture->palette_surface, palette);
 }

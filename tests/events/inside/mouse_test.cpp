@@ -192,6 +192,9 @@ TEST_F(CursorTest, TheHotSpotLiesInside) {
   VYR_SetNumberProperty(properties, "VYR.surface.hotspot.x", 3);
   EXPECT_NE(VYR_CreateColorCursor(surface.get(), 0, 4), nullptr);
   EXPECT_EQ(place, std::make_pair(3, 4));
+  Surface hollow(VYR_CreateSurfaceFrom(16, 16, VYR_PIXELFORMAT_ARGB8888, nullptr, 0), VYR_DestroySurface);
+  EXPECT_EQ(VYR_CreateColorCursor(hollow.get(), 0, 0), nullptr);
+  EXPECT_STREQ(VYR_GetError(), "Parameter 'surface' is invalid");
 }
 
 TEST_F(CursorTest, BitsBecomePixels) {

@@ -166,9 +166,11 @@ class Run {
     transform_ = {{float(viewport_.x), float(viewport_.y)}, {1, 1}};
     if (on_window_) {
       const VYR_Rect &area = data_->composition_area;
-      const VYR_FPoint &scale = data_->composition_scale;
-      transform_ = {{float(viewport_.x - area.x) * scale.x, float(viewport_.y - area.y) * scale.y}, scale};
-      seen = OVL_TransformRect(OVL_FromWindow(data_), {float(seen.x), float(seen.y), float(seen.w), float(seen.h)});
+      const Transform from_window = OVL_FromWindow(data_);
+      transform_ = from_window;
+      const VYR_FPoint &scale = from_window.scale;
+      transform_.offset = {float(viewport_.x - area.x) * scale.x, float(viewport_.y - area.y) * scale.y};
+      seen = OVL_TransformRect(from_window, {float(seen.x), float(seen.y), float(seen.w), float(seen.h)});
     }
     VYR_Rect all = {0, 0, surface_->w, surface_->h};
     if (!VYR_GetRectIntersection(&seen, &all, &visible_)) visible_ = {};

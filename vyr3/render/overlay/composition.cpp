@@ -20,8 +20,12 @@ VYR_Rect OVL_TransformRect(const Transform &to, const VYR_FRect &rect) {
 }
 
 Transform OVL_FromWindow(const VYR_OverlayData *data) {
+  const VYR_Rect &area = data->composition_area;
   const VYR_FPoint &scale = data->composition_scale;
-  return {{float(-data->composition_area.x) * scale.x, float(-data->composition_area.y) * scale.y}, scale};
+  constexpr float kRounding = 1 / 64.0f;
+  return {{float(-area.x) * scale.x, float(-area.y) * scale.y},
+          scale,
+          {float(area.w) * scale.x - kRounding, float(area.h) * scale.y - kRounding}};
 }
 
 // A frame that is drawn with one view is composed in its units. Any other one would lose what is smaller, or lies

@@ -4,6 +4,8 @@
 #pragma once
 #include <proto/cgxvideo.h>
 
+#include <cmath>
+
 #include "render/software/software.h"
 #include "render/yuv_texture.h"
 #include "video/morphos/morphos_p.h"
@@ -51,8 +53,12 @@ struct FrameView {
 // How positions get onto a surface.
 struct Transform {
   VYR_FPoint offset, scale;
-  float X(float x) const { return x * scale.x + offset.x; }
-  float Y(float y) const { return y * scale.y + offset.y; }
+  VYR_FPoint end = {};  // of the window, which may show only a part of the last pixel: what gets there covers all of it
+  float X(float x) const { return Place(x * scale.x + offset.x, end.x); }
+  float Y(float y) const { return Place(y * scale.y + offset.y, end.y); }
+
+ private:
+  static float Place(float place, float end) { return place >= end && place < std::ceil(end) ? std::ceil(end) : place; }
 };
 
 // How long composed frames took to write, for the better of two ways.

@@ -222,6 +222,7 @@ bool SW_DrawCommands(VYR_Surface *surface, VYR_RenderCommand *first, const VYR_R
     if (!VYR_LockSurface(surface)) return false;
     VYR_UnlockSurface(surface);
   }
+  if (!surface->pixels) return true;  // an application's surface may have none
   // This driver draws sRGB colours, also where the format usually holds others.
   SurfaceRecord *record = Inside(surface);
   VYR_Colorspace colorspace = record->colorspace;

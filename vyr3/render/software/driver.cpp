@@ -105,7 +105,7 @@ static void DestroyRenderer(VYR_Renderer *renderer) {
   VYR_Surface *output = DataOf(renderer)->output;
   if (renderer->window) VYR_DestroyWindowSurface(renderer->window);
   if (output && output->refcount > 1)
-    --output->refcount;  // VYR_DestroySurface ignores that of a window
+    RemoveHolder(output);  // VYR_DestroySurface ignores that of a window
   else
     VYR_DestroySurface(output);
   VYR_FreeMemory(renderer->internal);
@@ -276,7 +276,7 @@ bool SW_CreateRendererForSurface(VYR_Renderer *renderer, VYR_Surface *surface, V
   if (renderer->output_colorspace != VYR_COLORSPACE_SRGB) return VYR_SetError("Unsupported output colorspace");
   auto *data = AllocateRecord<SoftwareData>();
   if (!data) return false;
-  if (!renderer->window) ++surface->refcount, data->output = surface;
+  if (!renderer->window) AddHolder(surface), data->output = surface;
   renderer->internal = data;
   renderer->tiles_by_copies = renderer->prefers_rects = renderer->has_own_lines = renderer->output_remains = true;
   renderer->ops = kSoftwareOperations;
