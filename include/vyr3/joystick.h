@@ -9,7 +9,9 @@
    BATTERY_UPDATED                        battery
 
    Any thread. The joysticks are locked while they are updated and while their events are sent: event watchers and the
-   callbacks below may use them, but watchers that are called on other threads may not. */
+   callbacks below may use them, but watchers that are called on other threads may not. Neither plays sounds there, as
+   the callbacks of audio streams and of the mixer may be waiting for the joysticks, nor starts or ends subsystems while
+   another thread does. */
 #ifndef VYR_JOYSTICK_H
 #define VYR_JOYSTICK_H
 #include <stdbool.h>
@@ -101,7 +103,8 @@ bool VYR_SetJoystickPlayerIndex(VYR_Joystick *joystick, int player_index);
 /* The battery's state (a VYR_PowerState; -1 with an error), and its charge in percent or -1. */
 int VYR_GetJoystickPowerInfo(VYR_Joystick *joystick, int *percent);
 
-/* -- Its state, as of the last update. Events tell of each change. -- */
+/* -- Its state, as of the last update. Events tell of each change, but for one: some devices say at first that an axis
+   is at its end, so that its first way from there to the middle isn't told. -- */
 
 /* Asks all devices, as fetching events does by itself. */
 void VYR_UpdateJoysticks(void);
@@ -120,6 +123,8 @@ bool VYR_GetJoystickButton(VYR_Joystick *joystick, int button);
 /* How far a trackball went since the last call. */
 bool VYR_GetJoystickBall(VYR_Joystick *joystick, int ball, int *dx, int *dy);
 
+/* The events of gamepads' buttons and axes are made of these: without them, or where a filter drops them, gamepads only
+   have their state. */
 void VYR_SetJoystickEventsEnabled(bool enabled);
 bool VYR_JoystickEventsEnabled(void);
 

@@ -37,12 +37,12 @@ std::mutex lock;
 auto &answer = *new std::optional<std::vector<Sensor>>;  // a test's batteries; guarded by lock
 
 // Charge and capacity in milliwatt-hours, so that batteries add up; in percent where the kernel knows no more.
-Sensor ReadBattery(const Supply &supply) {
+Sensor ReadBattery(const Supply &supply, bool plugged) {
   Sensor battery{};
   battery.present = supply.Number("present", 1);
-  // A plugged-in machine may rest at a limit of its user's.
+  // A plugged-in machine may rest at a limit of its user's, for which some kernels have no word.
   const std::string status = supply.Text("status");
-  battery.charging = status == "Charging" || status == "Not charging";
+  battery.charging = status == "Charging" || status == "Not charging" || (status == "Unknown" && plugged);
   battery.seconds_left = -1;
   int64_t now = supply.Number("energy_now"), full = supply.Number("energy_full"), rate = supply.Number("power_now");
   if (now < 0 || full <= 0) {
@@ -61,13 +61,17 @@ Sensor ReadBattery(const Supply &supply) {
 }
 
 std::vector<Sensor> ReadBatteries() {
-  std::vector<Sensor> batteries;
+  std::vector<Supply> supplies;
   std::error_code error;
+  bool plugged = false;
   for (auto &entry : std::filesystem::directory_iterator(std::string(kernel.root) + "/sys/class/power_supply", error)) {
     Supply supply{entry.path()};
+    if (supply.Text("type") == "Mains") plugged |= supply.Number("online") == 1;
     // The batteries of mice and the like have the scope "Device".
-    if (supply.Text("type") == "Battery" && supply.Text("scope") != "Device") batteries.push_back(ReadBattery(supply));
+    if (supply.Text("type") == "Battery" && supply.Text("scope") != "Device") supplies.push_back(supply);
   }
+  std::vector<Sensor> batteries;
+  for (const Supply &supply : supplies) batteries.push_back(ReadBattery(supply, plugged));
   return batteries;
 }
 }  // namespace

@@ -853,6 +853,41 @@ TEST_F(Joystick, APadMayEndAllOfThem) {
   }
 }
 
+// The library once ended under the callback.
+TEST_F(Joystick, APadCantEndTheLibrary) {
+  Start();
+  Player player;
+  VYR_VirtualJoystickDesc desc = Describe(&player);
+  VYR_Gamepad *gamepad = VYR_OpenGamepad(VYR_AttachVirtualJoystick(&desc));
+  int refused = 0;
+  auto end = [&refused] { VYR_ClearError(), VYR_Quit(), refused += *VYR_GetError() != 0; };
+  player.update = player.asked = end;
+  VYR_UpdateJoysticks();
+  VYR_RumbleGamepad(gamepad, 1, 1, 100);
+  EXPECT_EQ(refused, 2);
+  EXPECT_TRUE(VYR_GamepadConnected(gamepad));
+  player.update = player.asked = nullptr;
+  VYR_Quit();
+  EXPECT_FALSE(VYR_WasInit(0));
+  EXPECT_EQ(player.cleanups, 1);
+}
+
+// At the end of all, its rumble once reached a pad that had been closed before.
+TEST_F(Joystick, APadMayPassItsRumbleOn) {
+  VYR_SetHint("VYR_INVALID_PARAM_CHECKS", "1");  // as with video
+  Start();
+  Player near, far;
+  VYR_VirtualJoystickDesc descriptions[] = {Describe(&near), Describe(&far)};
+  VYR_Gamepad *pads[2];
+  for (int i = 0; i < 2; ++i) pads[i] = VYR_OpenGamepad(VYR_AttachVirtualJoystick(&descriptions[i]));
+  VYR_OpenJoystick(VYR_GetGamepadID(pads[1]));  // rumbles on when the gamepads end
+  far.asked = [&] { VYR_RumbleGamepad(pads[0], uint16_t(far.rumble), 0, 60000); };
+  VYR_RumbleGamepad(pads[1], 9, 9, 60000);
+  EXPECT_EQ(near.rumble, 9);
+  VYR_Quit();
+  EXPECT_EQ(near.rumble, 0);
+}
+
 // Looking for the sensors of this pad once started a subsystem while the joysticks were locked.
 TEST_F(Joystick, OpeningPadsBesideStartsHangsNobody) {
   PlugPad(kPad);
@@ -962,7 +997,12 @@ TEST_F(Joystick, LackOfMemory) {
     VYR_JoystickID id = Only();
     VYR_Gamepad *gamepad = id ? VYR_OpenGamepad(id) : nullptr;
     if (gamepad) VYR_CloseGamepad(gamepad);
-    return gamepad != nullptr;
+    if (!gamepad) return false;
+    Player player;
+    VYR_VirtualJoystickDesc desc = Describe(&player);
+    bool attached = VYR_DetachVirtualJoystick(VYR_AttachVirtualJoystick(&desc));
+    EXPECT_EQ(player.cleanups, 1);
+    return attached;
   });
 }
 }  // namespace

@@ -180,6 +180,8 @@ void VYR_StopWork() {
 
 // Each module ends before those that it needs.
 void VYR_Quit() {
+  if (kSubsystems.joysticks_call_back && kSubsystems.joysticks_call_back())
+    return void(VYR_SetError("The library can't end in a callback of joysticks"));
   VYR_StopWork();
   Call(kSubsystems.destroy_all_renderers);  // those of windows have ended with them
   VYR_SetObjectsInvalid();

@@ -20,7 +20,7 @@ struct GamepadState {
 static PerOpener<GamepadState> state;
 
 bool CheckGamepad(const VYR_Gamepad *gamepad) {
-  return (AcceptsObject(gamepad, VYR_OBJECT_GAMEPAD) && VYR_IsJoystickValid(gamepad->joystick)) ||
+  return (VYR_ObjectValid(gamepad, VYR_OBJECT_GAMEPAD) && VYR_IsJoystickValid(gamepad->joystick)) ||
          InvalidParameter("gamepad");
 }
 

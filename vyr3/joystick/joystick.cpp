@@ -267,6 +267,11 @@ void CleanUpJoysticks() {
   if (state->without_start) VYR_QuitJoysticks();
 }
 
+// Callbacks run with the joysticks locked. A program that exits in one has ended them before it asks.
+bool JoysticksCallBack() {
+  return state->lock.owner == FindTask(nullptr) && (state->initialized || state->without_start);
+}
+
 void VYR_QuitJoysticks() {
   JoystickLock lock;
   state->quitting = true;

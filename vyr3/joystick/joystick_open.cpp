@@ -9,8 +9,10 @@
 #include "devices_p.h"
 #include "joystick_state.h"
 
-bool VYR_IsJoystickValid(const VYR_Joystick *joystick) { return AcceptsObject(joystick, VYR_OBJECT_JOYSTICK); }
-bool CheckJoystick(const VYR_Joystick *joystick) { return CheckObject(joystick, VYR_OBJECT_JOYSTICK, "joystick"); }
+bool VYR_IsJoystickValid(const VYR_Joystick *joystick) { return VYR_ObjectValid(joystick, VYR_OBJECT_JOYSTICK); }
+bool CheckJoystick(const VYR_Joystick *joystick) {
+  return VYR_IsJoystickValid(joystick) || InvalidParameter("joystick");
+}
 
 VYR_Joystick *VYR_GetJoystickFromID(VYR_JoystickID id) {
   JoystickLock lock;

@@ -199,6 +199,7 @@ void CloseAll(Item *first, VYR_ObjectType type) {
 bool VYR_InitJoysticks();
 void VYR_QuitJoysticks();
 void CleanUpJoysticks();  // for the library's end: of what was used without a start
+bool JoysticksCallBack();
 void VYR_PumpJoysticks();
 bool VYR_JoysticksOpened();
 uint32_t VYR_GetJoystickSignals();
@@ -225,6 +226,8 @@ void VYR_AddJoystickSensor(VYR_Joystick *joystick, VYR_SensorType type, float ra
 
 // -- Inside the core --
 
+// Whatever VYR_INVALID_PARAM_CHECKS says: the application's callbacks are also called while the library ends, and can't
+// know which of their joysticks it has closed already.
 bool VYR_IsJoystickValid(const VYR_Joystick *joystick);
 bool CheckJoystick(const VYR_Joystick *joystick);  // the same, with an error
 bool VYR_GetDriverAndJoystickIndex(VYR_JoystickID id, const VYR_JoystickDriver **driver, int *index);

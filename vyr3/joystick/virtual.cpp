@@ -137,7 +137,10 @@ static VYR_JoystickID VYR_AttachVirtualJoystickInternal(const VYR_VirtualJoystic
   if (desc->version < sizeof *desc)
     return VYR_SetError("Invalid desc, should be initialized with VYR_INIT_INTERFACE()"), 0;
   auto *device = AllocateRecord<VirtualDevice>();
-  if (!device) return 0;
+  if (!device) {
+    if (desc->Cleanup) desc->Cleanup(desc->userdata);
+    return 0;
+  }
   device->desc = *desc;
   device->desc.touchpads = nullptr;
   device->desc.sensors = nullptr;

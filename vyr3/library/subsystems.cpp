@@ -45,6 +45,7 @@ const SubsystemTable kSubsystems = {
     .quit_pixel_formats = VYR_QuitPixelFormatDetails,
     .quit_filesystem = VYR_QuitFilesystem,
     .quit_shared_objects = VYR_QuitLoadSO,
+    .joysticks_call_back = JoysticksCallBack,
     .show_message_box = VYR_ShowMessageBox,
     .show_simple_message_box = VYR_ShowSimpleMessageBox,
     .fullscreen_focus = FullscreenFocus,

@@ -289,14 +289,18 @@ TEST_F(KernelPads, ThePowerStateIsThePlugs) {
     VYR_PowerState state;
     int percent;
   };
-  const BatteryFolder battery(root / "sys/class/power_supply/BAT0");
+  const BatteryFolder battery(root / "sys/class/power_supply/BAT0"), plug(root / "sys/class/power_supply/AC");
+  plug.Write("type", "Mains");
   battery.Write("type", "Battery");
   battery.Write("energy_full", "50000000");
   for (const Case &test : {Case{"Discharging", 40, VYR_POWERSTATE_ON_BATTERY, 80},
+                           {"Unknown", 40, VYR_POWERSTATE_ON_BATTERY, 80},
                            {"Charging", 40, VYR_POWERSTATE_CHARGING, 80},
                            {"Not charging", 40, VYR_POWERSTATE_CHARGING, 80},
+                           {"Unknown", 40, VYR_POWERSTATE_CHARGING, 80},
                            {"Full", 49, VYR_POWERSTATE_CHARGED, 100}}) {
     battery.Write("status", test.status);
+    plug.Write("online", test.state == VYR_POWERSTATE_ON_BATTERY ? "0" : "1");
     battery.Write("energy_now", std::to_string(test.charge * 1'000'000));
     int percent = -1;
     EXPECT_EQ(VYR_GetPowerInfo(nullptr, &percent), test.state) << test.status;
