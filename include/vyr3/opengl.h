@@ -1,5 +1,6 @@
 /* OpenGL: its library, and contexts to draw into windows with. The functions of OpenGL itself are looked up by name.
-   Call these on the thread that started video, but for the current context, which each thread has for itself.
+   Call these on the thread that started video. Each other thread may make a context current, draw with it and swap the
+   window.
 
      VYR_Window *window = VYR_CreateWindow("Model", 640, 480, VYR_WINDOW_OPENGL | VYR_WINDOW_RESIZABLE);
      VYR_GLContext context = VYR_GL_CreateContext(window);

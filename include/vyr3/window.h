@@ -194,7 +194,8 @@ VYR_Window *VYR_GetGrabbedWindow(void);
 bool VYR_SetWindowMouseRect(VYR_Window *window, const VYR_Rect *rect);
 const VYR_Rect *VYR_GetWindowMouseRect(VYR_Window *window);
 
-/* Hides the pointer and reports only how far the mouse moved. */
+/* Hides the pointer and reports only how far the mouse moved. The window keeps the focus meanwhile: no event tells when
+   the user goes on in another program. */
 bool VYR_SetWindowRelativeMouseMode(VYR_Window *window, bool enabled);
 bool VYR_GetWindowRelativeMouseMode(VYR_Window *window);
 

@@ -50,7 +50,7 @@ void HostDropTarget::Open(const x11::Library *x, x11::Display *display, x11::Id 
                     reinterpret_cast<const unsigned char *>(&kVersion), 1);
 }
 
-void HostDropTarget::Reply(const char *type, long accepted, const char *action) const {
+void HostDropTarget::Reply(const char *type, bool accepted) const {
   x11::Event event = {};
   event.message.type = x11::kClientMessage;
   event.message.window = source_;
@@ -59,15 +59,34 @@ void HostDropTarget::Reply(const char *type, long accepted, const char *action) 
   event.message.words[0] = long(window_);
   event.message.words[1] = accepted;
   bool is_status = type == std::string_view("XdndStatus");
-  event.message.words[is_status ? 4 : 2] = long(Name(action));
+  event.message.words[is_status ? 4 : 2] = accepted ? long(Name("XdndActionCopy")) : 0;
   x_->SendEvent(display_, source_, false, 0, &event);
 }
 
+// The first three types are in the message; if there are more, all are in a property of the source.
+bool HostDropTarget::OffersFiles(const x11::MessageEvent &event) const {
+  const long list = long(Name(kList));
+  if (!(event.words[1] & 1)) return std::count(event.words + 2, event.words + 5, list);
+  unsigned char *found = nullptr;
+  x11::Id type;
+  int format = 0;
+  unsigned long count = 0, rest;
+  constexpr long kMost = 1000;
+  x_->GetWindowProperty(display_, x11::Id(event.words[0]), Name("XdndTypeList"), 0, kMost, false, Name("ATOM"), &type,
+                        &format, &count, &rest, &found);
+  auto *types = reinterpret_cast<long *>(found);
+  const bool offers = found && format == 32 && std::count(types, types + count, list);
+  if (found) x_->Free(found);
+  return offers;
+}
+
 void HostDropTarget::TakeMessage(const x11::MessageEvent &event) {
-  if (event.subject == Name("XdndPosition")) {
+  if (event.subject == Name("XdndEnter")) {
+    offers_files_ = OffersFiles(event);
+  } else if (event.subject == Name("XdndPosition")) {
     source_ = x11::Id(event.words[0]);
     root_x_ = event.words[2] >> 16 & 0xFFFF, root_y_ = event.words[2] & 0xFFFF;
-    Reply("XdndStatus", 1, "XdndActionCopy");
+    Reply("XdndStatus", offers_files_);
   } else if (event.subject == Name("XdndDrop")) {
     source_ = x11::Id(event.words[0]);
     x_->ConvertSelection(display_, Name("XdndSelection"), Name(kList), Name("XdndSelection"), window_,
@@ -88,7 +107,7 @@ bool HostDropTarget::TakeAnswer(const x11::AnswerEvent &event, HostDrop *drop) {
   if (list) x_->Free(list);
   x_->TranslateCoordinates(display_, x_->DefaultRootWindow(display_), window_, root_x_, root_y_, &drop->x, &drop->y,
                            &child);
-  Reply("XdndFinished", !drop->paths.empty(), "XdndActionCopy");
+  Reply("XdndFinished", !drop->paths.empty());
   return !drop->paths.empty();
 }
 }  // namespace morphos

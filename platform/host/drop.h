@@ -20,11 +20,13 @@ class HostDropTarget {
 
  private:
   x11::Id Name(const char *name) const { return x_->InternAtom(display_, name, false); }
-  void Reply(const char *type, long accepted, const char *action) const;
+  bool OffersFiles(const x11::MessageEvent &event) const;
+  void Reply(const char *type, bool accepted) const;
 
   const x11::Library *x_ = nullptr;
   x11::Display *display_ = nullptr;
   x11::Id window_ = 0, source_ = 0;
+  bool offers_files_ = false;
   int root_x_ = 0, root_y_ = 0;
 };
 

@@ -258,7 +258,7 @@ class Viewer {
         return TakeButton(event.input, false);
       case x11::kEnter:
       case x11::kMotion:
-        return MovePointerTo(event.input.x, event.input.y);
+        return IsOutdated(event.input) ? void() : MovePointerTo(event.input.x, event.input.y);
       case x11::kFocusIn:
         is_away_ = false;
         return;
@@ -323,7 +323,7 @@ class Viewer {
   }
 
   void TakeButton(const x11::InputEvent &event, bool down) {
-    MovePointerTo(event.x, event.y);
+    if (!IsOutdated(event)) MovePointerTo(event.x, event.y);
     uint8_t up = down ? 0 : IECODE_UP_PREFIX;
     switch (event.detail) {
       case 1:
@@ -381,8 +381,18 @@ class Viewer {
     HoldPointer(captured || caged);
     if (std::exchange(captured_, captured) != captured && captured) Center();
     if (std::exchange(caged_, caged) != caged && caged) FindPointer();
-    int x, y;
-    if (TakeWarp(0, &x, &y) && !captured_ && !is_away_) WarpInPicture(x, y);
+    FollowWarp();
+  }
+  void FollowWarp() {
+    int x, y;  // who manages the windows may move this one until it is seen
+    if (!was_seen_ || !TakeWarp(0, &x, &y) || captured_ || is_away_) return;
+    warp_request_ = x_.NextRequest(display_);
+    WarpInPicture(x, y);
+  }
+  // The pointer was there before a program moved it.
+  bool IsOutdated(const x11::InputEvent &event) {
+    FollowWarp();
+    return !captured_ && event.serial < warp_request_;
   }
   // In this window. The desktop refuses while the window isn't seen yet.
   void HoldPointer(bool hold) {
@@ -394,6 +404,7 @@ class Viewer {
   }
 
   void Uncover(const x11::AreaEvent &event) {
+    was_seen_ = true;
     Area area = {event.x, event.y, event.x + event.width, event.y + event.height};
     area = Intersect(area, {0, 0, picture_.width(), picture_.height()});
     if (!area.IsEmpty()) picture_.Show(window_, {area});
@@ -423,6 +434,7 @@ class Viewer {
   x11::Display *display_;
   bool changed_ = true;  // there is something to draw
   bool moved_ = false;   // the window, perhaps from under the pointer
+  bool was_seen_ = false;
   x11::Id window_ = 0, close_request_ = 0;
   int width_ = 0, height_ = 0;  // of the window
   int screen_width_ = 0, screen_height_ = 0;
@@ -444,6 +456,7 @@ class Viewer {
   bool caged_ = false;  // the pointer stays in the cage
   Area cage_ = {};      // on the screen
   int pointer_x_ = 0, pointer_y_ = 0;
+  unsigned long warp_request_ = 0;  // the last that moved the pointer for a program
 };
 
 // Under intuition's locks.

@@ -16,6 +16,7 @@ constexpr int kByteOrder = std::endian::native == std::endian::big;
 HostPicture::~HostPicture() {
   if (image_) x_->Free(image_);
   if (!memory_.shared) free(memory_.pixels);
+  delete memory_.shared;
 }
 
 bool HostPicture::Open(const x11::Library *x, x11::Display *display) {

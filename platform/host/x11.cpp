@@ -29,6 +29,7 @@ bool FindCore(Library *x) {
   finder.Find("Pending", x->Pending);
   finder.Find("NextEvent", x->NextEvent);
   finder.Find("Flush", x->Flush);
+  finder.Find("NextRequest", x->NextRequest);
   finder.Find("Sync", x->Sync);
   finder.Find("Free", x->Free);
   finder.Find("SetErrorHandler", x->SetErrorHandler);

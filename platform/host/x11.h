@@ -175,6 +175,7 @@ struct Library {
   int (*Pending)(Display *);
   int (*NextEvent)(Display *, Event *);
   int (*Flush)(Display *);
+  unsigned long (*NextRequest)(Display *);
   int (*Sync)(Display *, int);
   int (*Free)(void *);
   ErrorHandler (*SetErrorHandler)(ErrorHandler);

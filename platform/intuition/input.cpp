@@ -234,7 +234,9 @@ void MovePointer(Screen *screen, int x, int y) {
   ScreenRecord *record = screen ? Record(screen) : TheDesk().pointer_screen;
   if (!record) return;
   PointAt(record, x, y);
-  record->monitor->warped = true;
+  CloseLastMessage();  // programs count the mouse's steps from there
+  MonitorRecord *monitor = record->monitor;
+  monitor->warped = true, monitor->warp_x = record->MouseX, monitor->warp_y = record->MouseY;
 }
 
 bool TakeWarp(int number, int *x, int *y) {
@@ -243,7 +245,7 @@ bool TakeWarp(int number, int *x, int *y) {
   MonitorRecord *monitor = MonitorNumber(number);
   if (!std::exchange(monitor->warped, false) || !desk.pointer_screen || desk.pointer_screen->monitor != monitor)
     return false;
-  *x = desk.pointer_x, *y = desk.pointer_y;
+  *x = monitor->warp_x, *y = monitor->warp_y;  // the viewer may have fed an older place since
   return true;
 }
 

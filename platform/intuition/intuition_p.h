@@ -41,6 +41,7 @@ struct MonitorRecord : Object {  // never freed: programs may keep the object
   std::vector<ScreenRecord *> screens;  // the front one first
   std::vector<Area> damage;             // of the front screen, for the viewer
   bool warped = false;                  // a program moved the pointer
+  int warp_x = 0, warp_y = 0;           // there
 };
 
 struct ScreenSurface : Surface {
@@ -152,6 +153,7 @@ struct MessageContent {
   bool repeats = false;  // a key that is held down
 };
 void Send(WindowRecord *window, uint32_t message_class, const MessageContent &content = {});
+void CloseLastMessage();                                 // later news goes into others
 bool SetWishes(WindowRecord *window, uint32_t classes);  // with or without a port; false if it can't be made
 uint32_t MessageCharacter(const IntuiMessage *message);
 

@@ -13,7 +13,8 @@ inline namespace morphos {
 namespace {
 struct MessageRecord : IntuiMessage {
   uint32_t character;
-  bool ways;  // MouseX and MouseY are the way that the mouse went
+  bool ways;    // MouseX and MouseY are the way that the mouse went
+  bool closed;  // nothing more goes into it
 };
 constexpr uint32_t kMergeable = IDCMP_MOUSEMOVE | IDCMP_CHANGEWINDOW | IDCMP_NEWSIZE | IDCMP_REFRESHWINDOW;
 
@@ -26,7 +27,8 @@ bool Waits(const MessageRecord *message) { return message->next; }
 MessageRecord *FindMergeable(const WindowRecord *window, uint32_t message_class) {
   for (auto i = sent.rbegin(); i != sent.rend(); ++i) {
     MessageRecord *message = *i;
-    if (message->IDCMPWindow != window || !(message->Class & kMergeable) || !Waits(message)) return nullptr;
+    if (message->IDCMPWindow != window || !(message->Class & kMergeable)) return nullptr;
+    if (!Waits(message) || message->closed) return nullptr;
     if (message->Class == message_class) return message;
   }
   return nullptr;
@@ -76,6 +78,10 @@ void Send(WindowRecord *window, uint32_t message_class, const MessageContent &co
   message->ways = ways;
   sent.push_back(message);
   PutMsg(window->UserPort, message);
+}
+
+void CloseLastMessage() {
+  if (!sent.empty()) sent.back()->closed = true;
 }
 
 static void DropMessages(WindowRecord *window) {

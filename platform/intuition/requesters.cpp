@@ -32,6 +32,12 @@ void Print(const ShownRequester &requester) {
   fprintf(stderr, "%s: %s\n", requester.title.c_str(), requester.text.c_str());
 }
 
+// Who doesn't answer leaves it at what the escape key does.
+int Unanswered(uint32_t keys, size_t buttons) {
+  const size_t escape = keys >> 8 & 0xFF;
+  return escape && escape < buttons ? int(escape) : 0;
+}
+
 // The window with the question. The rightmost button is number 0.
 class Question {
  public:
@@ -46,7 +52,7 @@ class Question {
     dialog_.SetFocus(entered);
   }
   bool Open(Window *parent, const std::string &title) { return dialog_.Open({.parent = parent, .title = title}); }
-  int Ask() { return std::max(dialog_.Run(), 0); }
+  int Ask() { return dialog_.Run(); }  // below 0: cancelled
 
  private:
   using Button = controls::Button;
@@ -88,7 +94,7 @@ int ShowRequester(Window *parent, const std::string &title, const std::string &t
   if (seen && answer < 0) answer = question.Ask();
   Change change;
   std::erase(waiting, &shown);
-  return std::max(answer, 0);
+  return answer < 0 ? Unanswered(keys, shown.buttons.size()) : answer;
 }
 
 void OnRequester(int (*function)(void *data, const ShownRequester &requester), void *data) {

@@ -12,6 +12,7 @@ int main(void) {
   if (!VYR_Init(VYR_INIT_VIDEO) || !(window = VYR_CreateWindow("Probe", 300, 200, 0))) {
     return fprintf(stderr, "%s\n", VYR_GetError()), 1;
   }
+  VYR_WarpMouseInWindow(window, 20, 30);
   VYR_GetDisplayBounds(VYR_GetPrimaryDisplay(), &bounds);
   printf("screen %dx%d\n", bounds.w, bounds.h);
   while (VYR_WaitEvent(&event) && event.type != VYR_EVENT_QUIT) {

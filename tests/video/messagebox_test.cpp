@@ -31,6 +31,15 @@ TEST_F(MessageBoxes, NeedNoVideo) {
   morphos::OnRequester(nullptr, nullptr);
 }
 
+// Without a desktop, or when the user closes it, the last button once counted as pressed.
+TEST_F(MessageBoxes, AreLeftWithTheEscapeButton) {
+  const VYR_MessageBoxButtonData buttons[] = {{VYR_MESSAGEBOX_BUTTON_ESCAPEKEY_DEFAULT, 30, "Keep"}, {0, 40, "Delete"}};
+  const VYR_MessageBoxData data = {VYR_MESSAGEBOX_WARNING, nullptr, "Editor", "Delete it?", 2, buttons, nullptr};
+  int button = 0;
+  EXPECT_TRUE(VYR_ShowMessageBox(&data, &button)) << VYR_GetError();
+  EXPECT_EQ(button, 30);
+}
+
 TEST_F(MessageBoxes, TellWhyTheyCannotBeShown) {
   VYR_SetHint("VYR_VIDEO_DRIVER", "dummy");
   for (bool video : {false, true}) {

@@ -219,6 +219,17 @@ TEST_F(MorphOS, BringsTheMouse) {
   EXPECT_EQ(x, 7);
   EXPECT_EQ(y, 8);
 
+  // Who puts the pointer back all the time lost the first step of the mouse after each.
+  for (bool is_there : {false, true}) {
+    VYR_WarpMouseInWindow(window, 160, 100);
+    if (is_there) Take(), VYR_WarpMouseInWindow(window, 160, 100);
+    MoveMouseInWindow(SystemWindowOf(window), 167, 100);
+    float way = 0;
+    for (const VYR_Event &event : Take())
+      if (event.type == VYR_EVENT_MOUSE_MOTION) way += event.motion.xrel;
+    EXPECT_EQ(way, 7) << is_there;
+  }
+
   ASSERT_TRUE(VYR_SetWindowRelativeMouseMode(window, true));
   MoveMouseBy(1, 1);
   Take();  // the first step after a window opened is dropped

@@ -6,6 +6,7 @@
 #include <vyr3/vyr3.h>
 
 #include <algorithm>
+#include <atomic>
 #include <thread>
 #include <utility>
 
@@ -215,6 +216,25 @@ TEST_F(GLWindow, IsNotDisturbedByOtherThreads) {
   EXPECT_EQ(VYR_GL_GetCurrentContext(), context);
   EXPECT_TRUE(Shows(window, context, 0xFF0000FF)) << VYR_GetError();
 }
+
+#ifndef __SANITIZE_THREAD__  // the window's flags have no lock
+// The user's click on a gadget can have the same effect. Swaps once copied to the window that was gone.
+TEST_F(GLWindow, OpensAnewWhileAThreadDraws) {
+  Open();
+  if (IsSkipped()) return;
+  VYR_GL_MakeCurrent(window, nullptr);
+  std::atomic<bool> ends = false;
+  std::thread drawer([&] {
+    EXPECT_TRUE(VYR_GL_MakeCurrent(window, context));
+    while (!ends) VYR_GL_SwapWindow(window);
+    VYR_CleanupTLS();
+  });
+  for (int i = 0; i < 300; ++i) VYR_SetWindowBordered(window, i % 2);
+  ends = true;
+  drawer.join();
+  EXPECT_TRUE(Shows(window, context, 0xFFFF0000)) << VYR_GetError();
+}
+#endif
 
 TEST_F(GLWindow, SwapsWaitForAsManyPicturesAsAsked) {
   Open();

@@ -11,6 +11,7 @@
 #include <new>
 
 #include "base/owner.h"
+#include "system/lock_p.h"
 #include "morphos_p.h"
 
 // VYR_DisplayMode::internal
@@ -320,6 +321,7 @@ bool MOS_GetDisplayUsableBounds(VYR_VideoDevice *device, VYR_VideoDisplay *displ
 }
 
 VYR_DisplayID MOS_GetDisplayForWindow(VYR_VideoDevice *device, VYR_Window *window) {
+  SemaphoreLock lock(&DriverData(device)->swap_lock);  // threads that draw a window ask for its size
   const Window *win = SystemWindow(window);
   const Object *monitor = win && win->screen ? MonitorOf(win->screen) : nullptr;
   const VYR_VideoDisplay *display = FindDisplay(device, &MOS_DisplayData::monitor, monitor);

@@ -129,14 +129,26 @@ static bool MOS_WarpMouseGlobal(float x, float y) {
   return moved;
 }
 
+// No message comes when the pointer is there already, but the next step of the mouse counts from there.
+static void KeepPosition(const Window *win) {
+  VYR_Mouse *mouse = VYR_GetMouse();
+  const float x = float(win->MouseX - win->BorderLeft), y = float(win->MouseY - win->BorderTop);
+  if (x != mouse->x || y != mouse->y) return;  // a message of that waits
+  mouse->last_x = x;
+  mouse->last_y = y;
+  mouse->has_position = true;
+}
+
 static bool MOS_WarpMouse(VYR_Window *window, float x, float y) {
   const Window *win = SystemWindow(window);
-  const bool relative = VYR_MouseRelativeModeEnabled();
+  const bool relative = VYR_MouseRelativeModeEnabled(), has_pointer = window == VYR_GetMouseFocus();
   if (win && !relative) {
     const VYR_Rect inner = InnerBox(win);
+    const int former_x = win->MouseX, former_y = win->MouseY;
     MOS_MovePointer(FindDriver(), win->screen, float(inner.x) + x, float(inner.y) + y);
+    if (has_pointer && win->MouseX == former_x && win->MouseY == former_y) KeepPosition(win);
   }
-  if (relative || window != VYR_GetMouseFocus()) VYR_SendMouseMotion(0, window, 0, relative, x, y);
+  if (relative || !has_pointer) VYR_SendMouseMotion(0, window, 0, relative, x, y);
   return true;
 }
 

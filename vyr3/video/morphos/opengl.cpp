@@ -1,5 +1,6 @@
 // OpenGL contexts of tinygl.library. In a window they draw into a bitmap that each swap copies; a full screen of one's
-// own, with hardware that draws, they fill themselves. The thread that started video, but for the current context.
+// own, with hardware that draws, they fill themselves. The thread that started video, but for the current context and
+// the swaps.
 #include <proto/tinygl.h>
 #include <vyr3/opengl.h>
 
@@ -9,6 +10,7 @@
 #include "core/objects.h"
 #include "frame/opener.h"
 #include "morphos_p.h"
+#include "system/lock_p.h"
 #include "system/resources_p.h"
 
 namespace {
@@ -123,9 +125,16 @@ void ReleaseWindowOf(const VYR_VideoDevice *device, const GLContext *context) {
   }
 }
 
-// Shows in the window, and in no other one, what the context draws.
+bool BindAgain(VYR_VideoDevice *device, VYR_Window *window) {
+  MOS_GL_DetachWindowContext(window);
+  return BindToScreen(device, window) || BindToBitMap(device, window);
+}
+
+// Shows in the window, and in no other one, what the context draws. While another thread draws with it, only that one
+// can do so, with its next swap.
 bool MOS_GL_InitContext(VYR_VideoDevice *device, VYR_Window *window, GLContext *context) {
   MOS_TRACE("context 0x%08lx", long(context));
+  SemaphoreLock lock(&DriverData(device)->swap_lock);
   if (DriverData(window)->glcontext) MOS_GL_DetachWindowContext(window);
   ReleaseWindowOf(device, context);
   DriverData(window)->glcontext = context;
@@ -211,30 +220,44 @@ bool MOS_GL_GetSwapInterval(VYR_VideoDevice *, int *interval) {
   return true;
 }
 
-// Waits until as many pictures were shown as the application wants, and copies then, so that nothing tears.
-static void CopyToWindow(const MOS_WindowData *data, const VYR_Window *window) {
+// Waits until as many pictures were shown as the application wants, so that nothing tears. On a full screen of its own,
+// without a port, the swap itself waits for the last one.
+static void WaitForPictures(const ViewPort *port) {
   for (int i = 0; i < state->interval; ++i) {
     if (i) WaitTOF();  // the next picture begins
-    WaitBOVP(&data->win->screen->ViewPort);
+    if (port) WaitBOVP(port);
   }
+}
+
+static void CopyToWindow(const MOS_WindowData *data, const VYR_Window *window) {
   const VYR_Rect inner = InnerBox(data->win);
   const int w = std::min({window->w, inner.w, int(data->gl_bitmap->Width)});
   const int h = std::min({window->h, inner.h, int(data->gl_bitmap->Rows)});
   BltBitMapRastPort(data->gl_bitmap, 0, 0, data->win->RPort, data->win->BorderLeft, data->win->BorderTop, w, h, 0xC0);
 }
 
+// The window may close and open anew while another thread draws it, but not during a copy.
 bool MOS_GL_SwapWindow(VYR_VideoDevice *device, VYR_Window *window) {
   const MOS_WindowData *data = DriverData(window);
-  if (!data || !data->win) return VYR_SetError("The window isn't open");
-  if (!data->glcontext || data->glcontext != VYR_GL_GetCurrentContext())
-    return VYR_SetError("The window shows another OpenGL context");
-  if (!data->gl_screen && !data->gl_bitmap) return MOS_GL_InitContext(device, window, data->glcontext);
-  if (data->gl_screen)
-    for (int i = 1; i < state->interval; ++i) WaitTOF();  // the swap itself waits for the last one
-  GLASwapBuffers(data->glcontext);
+  MOS_VideoData *driver = DriverData(device);
+  const ViewPort *port = nullptr;
+  {
+    SemaphoreLock lock(&driver->swap_lock);
+    if (!data || !data->win) return VYR_SetError("The window isn't open");
+    if (!data->glcontext || data->glcontext != VYR_GL_GetCurrentContext())
+      return VYR_SetError("The window shows another OpenGL context");
+    if (!data->gl_screen && !data->gl_bitmap) return BindAgain(device, window);
+    if (data->gl_bitmap) {
+      GLASwapBuffers(data->glcontext);
+      port = &data->win->screen->ViewPort;
+    }
+  }
+  WaitForPictures(port);
+  SemaphoreLock lock(&driver->swap_lock);
+  if (!data->win) return true;
+  if (data->gl_screen) GLASwapBuffers(data->glcontext);
   if (data->gl_bitmap) CopyToWindow(data, window);
-  return MOS_GL_ContextFitsWindow(DriverData(device), window) == data->gl_screen ||
-         MOS_GL_InitContext(device, window, data->glcontext);
+  return MOS_GL_ContextFitsWindow(driver, window) == data->gl_screen || BindAgain(device, window);
 }
 
 bool MOS_GL_DestroyContext(VYR_VideoDevice *device, VYR_GLContext doomed) {
@@ -242,7 +265,10 @@ bool MOS_GL_DestroyContext(VYR_VideoDevice *device, VYR_GLContext doomed) {
   MOS_TRACE("context 0x%08lx", long(context));
   if (!Exists(context)) return false;
   VYR_SetObjectValid(context, VYR_OBJECT_GL_CONTEXT, false);
-  ReleaseWindowOf(device, context);
+  {
+    SemaphoreLock lock(&DriverData(device)->swap_lock);
+    ReleaseWindowOf(device, context);
+  }
   if (state->current == context) state->current = nullptr;
   Publish();
   GLClose(context);

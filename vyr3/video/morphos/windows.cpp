@@ -10,6 +10,7 @@
 
 #include "base/owner.h"
 #include "events/keyboard_p.h"
+#include "system/lock_p.h"
 #include "morphos_p.h"
 
 static constexpr char kMenuProperty[] = "VYR.window.morphos.menu";
@@ -167,8 +168,12 @@ bool MOS_CreateSystemWindow(VYR_VideoDevice *device, VYR_Window *window) {
     return true;
   }
   if (!data->title) data->title = MOS_ConvertFromUTF8(window->title, MIBENUM_UTF8, MIBENUM_SYSTEM);
-  data->win = OpenSomewhere(device, window);
-  if (!data->win) return false;
+  Window *win = OpenSomewhere(device, window);
+  if (!win) return false;
+  {
+    SemaphoreLock lock(&DriverData(device)->swap_lock);
+    data->win = win;
+  }
   Furnish(device, window);
   window->pending_displayID = 0;
   // Intuition may have granted another place and size.
@@ -249,6 +254,7 @@ void MOS_CloseWindow(VYR_VideoDevice *device, VYR_Window *window) {
   MOS_RemoveMenu(data);
   ReplyMessagesInHand(driver, data->win);
   MOS_LoseButtons(driver, data->win);
+  SemaphoreLock lock(&driver->swap_lock);
   CloseWindow(data->win);  // takes those that wait in the port with it
   data->win = nullptr;
 }
