@@ -60,6 +60,7 @@ bool VYR_InitKeyboard() {
 
 void VYR_QuitKeyboard() {
   VYR_ResetKeyboard();  // nobody will tell when they go up
+  keyboard->hardware_time = 0;
   keyboard->running = false;
   keyboard->devices.Clear();
   ForgetAutomaticKeymap();
