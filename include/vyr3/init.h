@@ -31,7 +31,7 @@ typedef int (*VYR_ContextSetup)(void *tinygl); /* returns the level of the inter
 bool VYR_Init(uint32_t flags);
 bool VYR_InitSubSystem(uint32_t flags);
 
-/* Takes the references back; the last one ends the subsystem. */
+/* Takes the references back; the last one ends the subsystem. In callbacks of audio devices, audio can't end. */
 void VYR_QuitSubSystem(uint32_t flags);
 
 /* Those of the flags whose subsystem runs; 0 asks for all. */
@@ -39,7 +39,7 @@ uint32_t VYR_WasInit(uint32_t flags);
 
 /* Ends everything. Call it once, at the end. It waits for threads of VYR_CreateThread; all others must have stopped
    using the library. A program that just ends needn't care for them. While joysticks are locked, as in their callbacks
-   and in watchers of their events, it does nothing but set an error.
+   and in watchers of their events, and in callbacks of audio devices it does nothing but set an error.
 
    Fork before the first use of the library, or behind VYR_Quit: the new process has none of the threads that serve it,
    nor those that may hold its locks. */

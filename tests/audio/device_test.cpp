@@ -360,6 +360,20 @@ TEST_F(AudioDevice, CallbacksKeepTheirStreamsProperties) {
   EXPECT_EQ(state.lost, 0);
 }
 
+// An end that waits for its own callback once never came.
+TEST_F(AudioDevice, RefusesToEndInItsOwnCallbacks) {
+  std::atomic<int> refused = 0;
+  auto end = [](void *refused, VYR_AudioStream *, int, int) {
+    VYR_QuitSubSystem(VYR_INIT_AUDIO);
+    VYR_Quit();
+    ++*static_cast<std::atomic<int> *>(refused);
+  };
+  VYR_AudioStream *stream = VYR_OpenAudioDeviceStream(kPlayback, &kStereo, end, &refused);
+  ASSERT_TRUE(stream && VYR_ResumeAudioStreamDevice(stream)) << VYR_GetError();
+  EXPECT_TRUE(WaitFor([&] { return refused > 1; }));
+  EXPECT_EQ(VYR_WasInit(VYR_INIT_AUDIO), VYR_INIT_AUDIO);
+}
+
 TEST_F(AudioDevice, CallsBackIntoTheRightOpener) {
   OwnPlayer loud, paused;
   VYR_ResumeAudioStreamDevice(loud.stream);

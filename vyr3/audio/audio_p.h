@@ -136,9 +136,9 @@ struct VYR_AudioDevice {
   std::atomic<int> shutdown;  // the thread shall end; a close is in progress
   std::atomic<int> zombie;    // ZombieState
   bool recording;
-  bool in_iteration;     // so whoever holds the lock is the device's thread, in a callback
-  bool formats_changed;  // meanwhile; the streams learn it afterwards
-  bool simple_copy;      // the one stream converts straight into the device's buffer
+  std::atomic<VYR_ThreadID> in_iteration;  // so whoever holds the lock is the device's thread, this one, in a callback
+  bool formats_changed;                    // meanwhile; the streams learn it afterwards
+  bool simple_copy;                        // the one stream converts straight into the device's buffer
   bool currently_opened;
   bool returns;                                        // lost before, and opened again; nobody was told yet
   uint8_t *work_buffer, *mix_buffer, *postmix_buffer;  // all there while open, work_buffer_size bytes each
@@ -213,6 +213,7 @@ extern PerOpener<VYR_AudioDriver> audio_driver;
 bool VYR_InitAudio(const char *driver_name);  // null: the hint's, or the first that runs
 void VYR_QuitAudio();
 void VYR_UpdateAudio();  // posts the pending events
+bool AudioCallsBack();   // whether the calling thread is a device's, in a callback
 bool AudioStarted();     // false with an error
 bool AudioLasts();       // the same, also while it ends
 void QueueAudioEvent(uint32_t type, VYR_AudioDeviceID device);

@@ -13,11 +13,11 @@ class Iteration {
  public:
   explicit Iteration(VYR_AudioDevice *device) : device_(device) {
     LockDevice(device);
-    device->in_iteration = true;
+    device->in_iteration = VYR_GetCurrentThreadID();
     if (device->zombie == kDeviceLost) device->operations = &kZombieOperations;
   }
   ~Iteration() {
-    device_->in_iteration = false;
+    device_->in_iteration = 0;
     device_->next_stream = nullptr;
     DestroyClosedAudioDevices(device_);
     if (device_->formats_changed) VYR_UpdateAudioStreamFormats(device_);

@@ -147,7 +147,13 @@ static void StopSubsystem(const SubsystemRule &rule) {
   DropReference(rule.flag);
 }
 
+static bool Answer(bool (*question)()) { return question && question(); }
+
 void VYR_QuitSubSystem(uint32_t flags) {
+  if (flags & VYR_INIT_AUDIO && References(VYR_INIT_AUDIO) == 1 && Answer(kSubsystems.audio_calls_back)) {
+    VYR_SetError("Audio can't end in a callback of a device");
+    flags &= ~VYR_INIT_AUDIO;
+  }
   // At the library's end the events stop last, not when one who needs them lets go.
   if (state->quitting && flags == VYR_INIT_EVENTS) return;
   SemaphoreLock lock(&state->lock);
@@ -180,8 +186,8 @@ void VYR_StopWork() {
 
 // Each module ends before those that it needs.
 void VYR_Quit() {
-  if (kSubsystems.joysticks_call_back && kSubsystems.joysticks_call_back())
-    return void(VYR_SetError("The library can't end in a callback of joysticks"));
+  if (Answer(kSubsystems.joysticks_call_back) || Answer(kSubsystems.audio_calls_back))
+    return void(VYR_SetError("The library can't end in a callback of joysticks or audio devices"));
   VYR_StopWork();
   Call(kSubsystems.destroy_all_renderers);  // those of windows have ended with them
   VYR_SetObjectsInvalid();

@@ -29,7 +29,9 @@ struct SubsystemTable {
   void (*quit_pixel_formats)() = nullptr;
   void (*quit_filesystem)() = nullptr;
   void (*quit_shared_objects)() = nullptr;
-  bool (*joysticks_call_back)() = nullptr;  // whether the calling thread is in a callback that still needs them
+  // Whether the calling thread is in a callback that still needs them, or whose end it would wait for.
+  bool (*joysticks_call_back)() = nullptr;
+  bool (*audio_calls_back)() = nullptr;
 
   bool (*show_message_box)(const VYR_MessageBoxData *data, int *button) = nullptr;
   bool (*show_simple_message_box)(uint32_t flags, const char *title, const char *message, VYR_Window *window) = nullptr;

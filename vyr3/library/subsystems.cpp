@@ -46,6 +46,7 @@ const SubsystemTable kSubsystems = {
     .quit_filesystem = VYR_QuitFilesystem,
     .quit_shared_objects = VYR_QuitLoadSO,
     .joysticks_call_back = JoysticksCallBack,
+    .audio_calls_back = AudioCallsBack,
     .show_message_box = VYR_ShowMessageBox,
     .show_simple_message_box = VYR_ShowSimpleMessageBox,
     .fullscreen_focus = FullscreenFocus,
