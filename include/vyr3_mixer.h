@@ -71,7 +71,7 @@ bool MIX_GetMixerFormat(MIX_Mixer *mixer, VYR_AudioSpec *spec);
 VYR_PropertiesID MIX_GetMixerProperties(MIX_Mixer *mixer);
 
 /* Between these two the mixer mixes nothing, so that changes to several tracks are heard together. Calls nest. Be
-   quick: its device waits. */
+   quick: its device waits, and is silent before long. */
 void MIX_LockMixer(MIX_Mixer *mixer);
 void MIX_UnlockMixer(MIX_Mixer *mixer);
 

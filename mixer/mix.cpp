@@ -236,10 +236,10 @@ static void FollowDevice(MIX_Mixer *mixer, VYR_AudioStream *stream) {
 }
 
 void FeedMixer(void *userdata, VYR_AudioStream *stream, int additional_amount, int total_amount) {
+  constexpr int kPatience = 100;  // who has locked the mixer may be waiting for the device, such as for its end
   auto mixer = static_cast<MIX_Mixer *>(userdata);
   InRoom inside(InRoom::kCallback);
-  inside.WaitFor(mixer, kPass);
-  if (mixer->dead || mixer->mixing) return;
+  if (!inside.WaitFor(mixer, kPass, nullptr, kPatience) || mixer->dead || mixer->mixing) return;
   const int frame_size = VYR_AUDIO_FRAMESIZE(mixer->spec);
   const int wanted = total_amount / frame_size, missing = additional_amount / frame_size;
   const int frames = FollowRatio(mixer, stream, missing, wanted);

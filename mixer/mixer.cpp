@@ -109,6 +109,11 @@ static void EndLock(MIX_Mixer *mixer) {
   --mixer->area->away;
 }
 
+void EndLocks() {
+  for (MIX_Mixer *mixer = room->mixers; mixer; mixer = mixer->link.next)
+    if (mixer->locks) EndLock(mixer);
+}
+
 static void DestroyMixer(const InRoom &inside, MIX_Mixer *mixer) {
   mixer->dead = true;  // so that no callback adds anything
   StopAll(inside, mixer, 0);
@@ -138,7 +143,10 @@ void DestroyMixers() {
   room->keeps_all = false;
 }
 
-void StopMixers() {
+// Ending audio as a whole also frees devices that wait for a stream which this thread has locked.
+void StopMixers(bool with_audio) {
+  VYR_ClearError();
+  while (with_audio && VYR_WasInit(VYR_INIT_AUDIO) && !*VYR_GetError()) VYR_QuitSubSystem(VYR_INIT_AUDIO);
   InRoom inside;
   for (MIX_Mixer *mixer = room->mixers; mixer; mixer = mixer->link.next) {
     if (mixer->on_device) {

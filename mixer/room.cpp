@@ -1,6 +1,8 @@
 // The room: its lock, who waits for whom, and how things end there; start and end of the library. Any thread.
 #include "room.h"
 
+#include <vyr3/timer.h>
+
 #include <utility>
 
 #include "track.h"
@@ -68,11 +70,14 @@ InRoom::InRoom(Kind kind) : kind_(kind) { TakeLock(); }
 InRoom::~InRoom() {
   SettleAll();
   Mortal *ended = !room->ended.IsEmpty() && kind_ == kCall && IsOutermost() ? room->ended.Take() : nullptr;
+  if (ended) ++room->freeing;
   GiveLock();
+  if (!ended) return;
   for (Mortal *next; ended; ended = next) {
     next = ended->next;
     ended->free(ended);
   }
+  --room->freeing;
 }
 
 bool InRoom::IsOutermost() const {
@@ -116,6 +121,7 @@ struct Waiter {
   bool woken, seen;
   int bit;
   uint32_t signal;
+  int patience;  // milliseconds; below 0: without end
 };
 
 static void Join(Waiter *waiter) {
@@ -136,9 +142,14 @@ static void Leave(Waiter *waiter) {
 
 static void Sleep(Waiter *waiter, Area *area) {
   waiter->woken = false;
-  while (!waiter->woken) {
+  while (!waiter->woken && waiter->patience) {
     Unlocked unlocked(area);
-    Wait(waiter->signal);
+    if (waiter->patience < 0) {
+      Wait(waiter->signal);
+    } else {
+      VYR_Delay(1);
+      --waiter->patience;
+    }
   }
 }
 
@@ -158,7 +169,7 @@ static bool IsAwaited(const Area *area, Purpose purpose) {
 
 void LetOthersGoFirst(Area *area, Purpose purpose) {
   if (!IsAwaited(area, purpose)) return;
-  Waiter waiter = {.thread = FindTask(nullptr)};
+  Waiter waiter = {.thread = FindTask(nullptr), .patience = -1};
   Join(&waiter);
   while (IsAwaited(area, purpose)) Sleep(&waiter, area);
   Leave(&waiter);
@@ -216,18 +227,27 @@ static bool IsOvertaking(const Waiter &waiter) {
   return false;
 }
 
-void InRoom::WaitFor(Mortal *record, int purposes, const Use *own) const {
-  Waiter waiter = {room->waiters, record, purposes, own, FindTask(nullptr)};
-  if (!IsBlocked(waiter) && !IsOvertaking(waiter)) return;
+bool InRoom::WaitFor(Mortal *record, int purposes, const Use *own, int patience) const {
+  Waiter waiter = {.next = room->waiters,
+                   .record = record,
+                   .purposes = purposes,
+                   .own = own,
+                   .thread = FindTask(nullptr),
+                   .patience = patience};
+  auto must_wait = [&] { return IsBlocked(waiter) || IsOvertaking(waiter); };
+  if (!must_wait()) return true;
   WakeWaiters();  // that this thread waits may free others
   Join(&waiter);
-  while (IsBlocked(waiter) || IsOvertaking(waiter)) Sleep(&waiter, record->area);
+  while (waiter.patience && must_wait()) Sleep(&waiter, record->area);
+  const bool free = !must_wait();
   Leave(&waiter);
   WakeWaiters();
+  return free;
 }
 
 void LeaveForGood() {
   InRoom inside(InRoom::kCallback);
+  EndLocks();
   for (Use **place = &room->uses; *place;)
     if ((*place)->thread == FindTask(nullptr))
       *place = (*place)->next;
@@ -269,6 +289,14 @@ static void QuitAll() {
   room->users = 0;
 }
 
+// In the midst of a call, or freeing what has ended: all that goes before what it uses does.
+static bool OthersAreInside() {
+  InRoom inside;
+  bool any = room->freeing || room->area.away;
+  for (const MIX_Mixer *mixer = room->mixers; mixer; mixer = mixer->link.next) any |= mixer->area->away > 0;
+  return any;
+}
+
 void MIX_Quit() {
   {
     InRoom inside;
@@ -276,6 +304,8 @@ void MIX_Quit() {
     if (room->users > 1) return void(--room->users);
     if (!inside.IsOutermost()) return void(VYR_SetError("The mixer can't end in its callbacks, or while it is locked"));
   }
+  DestroyMixers();
+  while (OthersAreInside()) VYR_Delay(1);
   QuitAll();
 }
 

@@ -138,7 +138,8 @@ class InRoom {
   // Waits until no other thread uses the record for any of these purposes; with a use of one's own, until those that
   // are older have ended. Nobody waits for a thread that waits for him, directly or through others: that one sits in a
   // callback, and this call counts as made there. Others have the lock meanwhile, and may change and bury anything.
-  void WaitFor(Mortal *record, int purposes, const Use *own = nullptr) const;
+  // False when it gave up after that many milliseconds; patience below 0 has no end.
+  bool WaitFor(Mortal *record, int purposes, const Use *own = nullptr, int patience = -1) const;
 
  private:
   const Kind kind_;
@@ -214,8 +215,9 @@ struct Room {
   Area area = {};                    // of all that belongs to no mixer
   Area *changed = nullptr;
   RecordQueue ended = {};
-  bool keeps_all = false;  // lists don't shrink
-  int users = 0;           // calls of MIX_Init without a MIX_Quit
+  std::atomic<int> freeing = 0;  // threads that free what has ended
+  bool keeps_all = false;        // lists don't shrink
+  int users = 0;                 // calls of MIX_Init without a MIX_Quit
   MIX_Mixer *mixers = nullptr;
   MIX_Audio *audios = nullptr;
   DecoderEntry *audio_decoders = nullptr;
@@ -227,11 +229,12 @@ extern PerOpener<Room> room;
 // waiting for it.
 void LeaveForGood();
 
+void EndLocks();  // whoever has locked mixers; in the room
 void DestroyMixers();
 void EndAudios();  // whoever has shares of them
 
-// The program ends: tracks stop and no device calls back any more, but all records stay for threads that still use
-// them.
-void StopMixers();
+// The program ends, or a plugin that used the library: tracks stop and no device calls back any more, but all records
+// stay for threads that still use them.
+void StopMixers(bool with_audio);
 // As the last of all MIX_Quit.
 void ForceQuit();

@@ -19,7 +19,7 @@
 
 inline namespace morphos {
 
-constexpr const char *kPreferences = "ENV:Sys/ahi.prefs";
+constexpr const char *kPreferences = "Sys/ahi.prefs";  // a global variable
 constexpr uint32_t kFullVolume = 0x10000;
 constexpr uint32_t kDefaultFrequency = 44100;
 
@@ -58,11 +58,9 @@ uint32_t ReadNumber(const uint8_t *from) { return from[0] << 24 | from[1] << 16 
 
 // The settings of unit 0: the mode at 4, the frequency at 8 in its chunk.
 Settings ReadSettings() {
-  FileHandle *file = Open(kPreferences, MODE_OLDFILE);
-  if (!file) return {};
   uint8_t bytes[2048];
-  int32_t size = Read(file, bytes, sizeof bytes);
-  Close(file);
+  const int32_t size = GetVar(kPreferences, reinterpret_cast<char *>(bytes), sizeof bytes,
+                              GVF_GLOBAL_ONLY | GVF_BINARY_VAR | GVF_DONT_NULL_TERM);
   for (int32_t at = 12; size - at >= 20;) {
     uint32_t length = ReadNumber(bytes + at + 4), left = size - at - 8;
     if (length > left) break;
@@ -384,11 +382,7 @@ bool SetAudioPreferences(uint32_t mode, uint32_t frequency) {
     bytes[24 + i] = uint8_t(mode >> (24 - i * 8));
     bytes[28 + i] = uint8_t(frequency >> (24 - i * 8));
   }
-  UnLock(CreateDir("ENV:Sys"));
-  FileHandle *file = Open(kPreferences, MODE_NEWFILE);
-  if (!file) return false;
-  bool written = Write(file, bytes, sizeof bytes) == sizeof bytes;
-  return Close(file) && written;
+  return SetVar(kPreferences, reinterpret_cast<const char *>(bytes), sizeof bytes, GVF_GLOBAL_ONLY);
 }
 
 AudioState GetAudioState() {

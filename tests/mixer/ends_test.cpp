@@ -1,4 +1,7 @@
 // Programs end things in any order: what somebody still holds goes first, and then he uses it and is destroyed.
+#include <atomic>
+#include <thread>
+
 #include "mix_sounds.h"
 
 namespace {
@@ -44,7 +47,7 @@ struct Things {
 }  // namespace
 
 TEST(Ends, MayComeInAnyOrder) {
-  VYR_SetHintWithPriority("VYR_AUDIO_DRIVER", "dummy", VYR_HINT_OVERRIDE);
+  VYR_SetHintWithPriority("VYR_AUDIO_DRIVER", "morphos", VYR_HINT_OVERRIDE);
   const struct {
     const char *what;
     void (*end)(Things *);
@@ -61,6 +64,23 @@ TEST(Ends, MayComeInAnyOrder) {
        [](Things *) {
          MIX_Quit();
          EXPECT_EQ(MIX_GetNumAudioDecoders(), -1);
+         MIX_Init();
+       }},
+      {"all, while a device waits for who has locked its mixer",  // whose sounds went before their tracks
+       [](Things *things) {
+         MIX_Mixer *mixer = MIX_CreateMixerDevice(VYR_AUDIO_DEVICE_DEFAULT_PLAYBACK, nullptr);
+         MIX_Track *track = MIX_CreateTrack(mixer);
+         EXPECT_TRUE(MIX_SetTrackAudio(track, things->audio)) << VYR_GetError();
+         std::atomic<bool> locked = false;
+         std::thread other([&] {
+           MIX_LockMixer(mixer);
+           locked = true;
+           VYR_Delay(150);
+           MIX_UnlockMixer(mixer);
+         });
+         while (!locked) VYR_Delay(1);
+         MIX_Quit();
+         other.join();
          MIX_Init();
        }},
       {"all, twice", [](Things *things) { things->DestroyAll(); }},

@@ -399,15 +399,16 @@ TEST(Room, IgnoresUnlocksWithoutALock) {
 }
 
 // Such a program once ended without a word to its tracks, if the device's thread had called the mixer; and with a mixer
-// locked, that thread went on waiting in memory that was freed.
+// or a track's stream locked, or a thread that went on playing sounds, it crashed or never ended.
 TEST(RoomDeathTest, TracksStopWhenAProgramEndsWithoutQuitting) {
 #if defined __powerpc__
   GTEST_SKIP() << "an emulated program can't start itself again";
 #endif
   GTEST_FLAG_SET(death_test_style, "threadsafe");  // in a program of its own
-  auto end = [](bool locked) {
+  auto end = [](void (*meddle)(MIX_Mixer *)) {
     static std::atomic<bool> mixed;
     VYR_SetHintWithPriority("VYR_AUDIO_DRIVER", "dummy", VYR_HINT_OVERRIDE);
+    VYR_Init(VYR_INIT_AUDIO);
     MIX_Init();
     MIX_Mixer *mixer = MIX_CreateMixerDevice(VYR_AUDIO_DEVICE_DEFAULT_PLAYBACK, nullptr);
     MIX_Track *track = MIX_CreateTrack(mixer);
@@ -419,11 +420,40 @@ TEST(RoomDeathTest, TracksStopWhenAProgramEndsWithoutQuitting) {
         nullptr);
     MIX_PlayTrack(track, 0);
     while (!mixed) VYR_Delay(1);
-    if (locked) MIX_LockMixer(mixer);
+    meddle(mixer);
     exit(0);
   };
-  EXPECT_EXIT(end(false), testing::ExitedWithCode(0), "^stopped$");
-  EXPECT_EXIT(end(true), testing::ExitedWithCode(0), "^stopped$");
+  using Meddle = void (*)(MIX_Mixer *);
+  constexpr uint32_t kManyBuffers = 100;  // milliseconds; by then the device's thread waits
+  const Meddle cases[] = {
+      [](MIX_Mixer *) {},
+      [](MIX_Mixer *mixer) { MIX_LockMixer(mixer); },
+      [](MIX_Mixer *mixer) {
+        MIX_LockMixer(mixer);
+        VYR_Delay(kManyBuffers);
+        VYR_Quit();
+      },
+      [](MIX_Mixer *mixer) {
+        const VYR_AudioSpec spec = {VYR_AUDIO_F32, 1, kRate};
+        VYR_AudioStream *stream = VYR_CreateAudioStream(&spec, &spec);
+        MIX_Track *track = MIX_CreateTrack(mixer);
+        MIX_SetTrackAudioStream(track, stream);
+        MIX_PlayTrack(track, 0);
+        VYR_LockAudioStream(stream);
+        VYR_Delay(kManyBuffers);
+      },
+      [](MIX_Mixer *mixer) {
+        std::thread([mixer] {
+          MIX_Audio *audio = MIX_CreateSineWaveAudio(mixer, 440, .1f, 10);
+          for (;;) MIX_PlayAudio(mixer, audio);
+        }).detach();
+        VYR_Delay(10);
+      },
+  };
+  for (const Meddle &each : cases) {
+    SCOPED_TRACE(&each - cases);
+    EXPECT_EXIT(end(each), testing::ExitedWithCode(0), "^stopped$");
+  }
 }
 
 }  // namespace

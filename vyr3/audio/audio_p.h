@@ -48,6 +48,7 @@ struct VYR_AudioStream {
   std::atomic<int> references;  // the table's, and one for each call
   VYR_AudioStream *next;        // in the table; this and the next guarded by the core's lock
   bool ends_with_audio;
+  VYR_AudioStream *next_ending;  // while audio ends
 };
 
 // For streams that a device has, which don't go meanwhile.

@@ -23,7 +23,7 @@ static VYR_AudioStream **PlaceOf(const VYR_AudioStream *stream) {
 static void Enter(VYR_AudioStream *stream) {
   CoreLock lock;
   stream->references = 1;
-  stream->ends_with_audio = audio_driver->name;
+  stream->ends_with_audio = audio_driver->name && !audio_driver->shutting_down;
   *PlaceOf(stream) = stream;
 }
 
@@ -155,16 +155,17 @@ void EndOwnStreamLocks() {
     }
 }
 
-// A stream that was made for audio and not yet looked at, or null. Let go of it.
-static VYR_AudioStream *HoldNextOfAudio() {
+// All streams that were made for audio, linked by next_ending. Let go of them.
+static VYR_AudioStream *HoldAllOfAudio() {
   CoreLock lock;
+  VYR_AudioStream *all = nullptr;
   for (VYR_AudioStream *stream : audio_core->streams)
     for (; stream; stream = stream->next) {
       if (!std::exchange(stream->ends_with_audio, false)) continue;
       ++stream->references;
-      return stream;
+      stream->next_ending = std::exchange(all, stream);
     }
-  return nullptr;
+  return all;
 }
 
 static bool EndsWithAudio(VYR_AudioStream *stream) {
@@ -174,7 +175,8 @@ static bool EndsWithAudio(VYR_AudioStream *stream) {
 }
 
 void DestroyStreamsOfAudio() {
-  while (VYR_AudioStream *stream = HoldNextOfAudio()) {
+  for (VYR_AudioStream *stream = HoldAllOfAudio(), *next; stream; stream = next) {
+    next = stream->next_ending;
     if (EndsWithAudio(stream)) VYR_DestroyAudioStream(stream);
     LetGo(stream);
   }

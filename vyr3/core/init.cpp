@@ -150,7 +150,8 @@ static void StopSubsystem(const SubsystemRule &rule) {
 static bool Answer(bool (*question)()) { return question && question(); }
 
 void VYR_QuitSubSystem(uint32_t flags) {
-  if (flags & VYR_INIT_AUDIO && References(VYR_INIT_AUDIO) == 1 && Answer(kSubsystems.audio_calls_back)) {
+  const bool last = state->quitting || References(VYR_INIT_AUDIO) == 1;
+  if (flags & VYR_INIT_AUDIO && last && Answer(kSubsystems.audio_calls_back)) {
     VYR_SetError("Audio can't end in a callback of a device");
     flags &= ~VYR_INIT_AUDIO;
   }
