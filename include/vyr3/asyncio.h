@@ -66,7 +66,8 @@ void VYR_DestroyAsyncIOQueue(VYR_AsyncIOQueue *queue);
 /* The next outcome; false when there is none yet. */
 bool VYR_GetAsyncIOResult(VYR_AsyncIOQueue *queue, VYR_AsyncIOOutcome *outcome);
 
-/* The same, but waits at most timeout milliseconds (below 0: without limit), or until the queue is signalled. */
+/* The same, but waits at most timeout milliseconds (below 0: without limit), until the queue is signalled, or until the
+   library ends. */
 bool VYR_WaitAsyncIOResult(VYR_AsyncIOQueue *queue, VYR_AsyncIOOutcome *outcome, int32_t timeout);
 void VYR_SignalAsyncIOQueue(VYR_AsyncIOQueue *queue);
 

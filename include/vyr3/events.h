@@ -511,8 +511,8 @@ typedef union VYR_Event {
 typedef enum VYR_EventAction { VYR_ADD_EVENTS, VYR_PEEK_EVENTS, VYR_GET_EVENTS } VYR_EventAction;
 
 /* As a filter: false drops the event. As a watcher, the result is ignored. It may run on any thread, one call at a
-   time: so don't wait in it for a thread that pushes events, as VYR_WaitThread does, or VYR_LockMutex when that thread
-   has the mutex. */
+   time: so don't wait in it for a thread that pushes events, as VYR_WaitThread and VYR_Quit do, or VYR_LockMutex when
+   that thread has the mutex. */
 typedef bool (*VYR_EventFilter)(void *userdata, VYR_Event *event);
 typedef void (*VYR_MainThreadCallback)(void *userdata);
 

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <ctime>
 #include <memory>
-#include <utility>
 #include <mutex>
 #include <vector>
 
@@ -30,7 +29,8 @@ struct Watch {
 struct Watches {
   std::mutex lock;
   std::vector<std::unique_ptr<Watch>> all;  // guarded by lock
-  int host = -1;                            // guarded by lock until the thread runs
+  int host = -1;                            // guarded by lock
+  pid_t process = 0;                        // where the thread runs; guarded by lock
 };
 Watches &watches = *new Watches;
 
@@ -43,6 +43,7 @@ std::string FolderOf(const std::string &path) {
 
 // When nobody watches the folder any more, its changes needn't wake the thread.
 void Leave(int folder) {
+  if (watches.process != getpid()) return;  // a parent's
   bool used = std::any_of(watches.all.begin(), watches.all.end(), [=](auto &watch) { return watch->folder == folder; });
   if (!used) inotify_rm_watch(watches.host, folder);
 }
@@ -86,10 +87,10 @@ void Handle(const inotify_event &event) {
   }
 }
 
-void Listen() {
+void Listen(int host) {
   alignas(inotify_event) char events[8192];
   for (;;) {
-    ssize_t size = read(watches.host, events, sizeof events);
+    ssize_t size = read(host, events, sizeof events);
     for (ssize_t at = 0; at < size;) {
       auto *event = reinterpret_cast<inotify_event *>(events + at);
       Handle(*event);
@@ -98,6 +99,19 @@ void Listen() {
     if (size < 0 && errno != EINTR) return;
   }
 }
+
+// A process that was forked has no such thread, and what the host tells there is its parent's: it begins anew.
+bool Start() {
+  if (watches.process == getpid()) return true;
+  const int host = inotify_init1(IN_CLOEXEC);
+  if (host < 0) return FailFromHost();
+  if (!StartThread([host] { Listen(host); })) return close(host), Fail(ERROR_NO_FREE_STORE);
+  if (watches.host >= 0) close(watches.host);
+  watches.host = host;
+  watches.process = getpid();
+  for (auto &watch : watches.all) watch->folder = -1, Settle(watch.get());
+  return true;
+}
 }  // namespace
 
 bool StartNotify(NotifyRequest *request) {
@@ -105,14 +119,7 @@ bool StartNotify(NotifyRequest *request) {
   Place place = Find(request->name);
   if (!place) return false;
   std::lock_guard guard(watches.lock);
-  if (watches.host < 0) {
-    watches.host = inotify_init1(IN_CLOEXEC);
-    if (watches.host < 0) return FailFromHost();
-    if (!StartThread(Listen)) {
-      close(std::exchange(watches.host, -1));
-      return Fail(ERROR_NO_FREE_STORE);
-    }
-  }
+  if (!Start()) return false;
   auto watch = std::make_unique<Watch>(Watch{request, place.path});
   Settle(watch.get());
   if (watch->folder < 0) return FailFromHost();

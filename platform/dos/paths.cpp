@@ -118,8 +118,11 @@ std::string RamFolder() {
   return paths.ram;
 }
 
-// Forked programs share the folder, and its lock: the last one removes it.
+// Forked programs share the folder, and its lock: the last one removes it. Threads may still be looking for files; one
+// that was stopped meanwhile keeps nobody from the end.
 __attribute__((destructor)) void RemoveRam() {
+  std::unique_lock guard(paths.lock, std::defer_lock);
+  for (int tries = 0; !guard.try_lock() && tries < 100; ++tries) usleep(1000);
   if (paths.ram.empty()) return;
   close(paths.ram_handle);
   int handle = open(paths.ram.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);

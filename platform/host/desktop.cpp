@@ -32,13 +32,15 @@ struct Queue {
   std::mutex lock;  // guards what follows
   std::deque<Request> requests;
   std::atomic<uint32_t> *current = nullptr;  // whose request runs
+  Queue *parent = nullptr;                   // of a process that was forked: left as it was, maybe locked
 };
 Queue *queue = new Queue;  // programs may end late
 
 // A process that was forked has none of the threads, and makes a connection of its own when it wants one.
 void StartAnew() {
   if (state == kGone) return;
-  queue = new Queue;
+  auto *parent = std::exchange(queue, new Queue);
+  queue->parent = parent;
   state = kUnused;
 }
 const int is_told_of_forks = pthread_atfork(nullptr, nullptr, StartAnew);

@@ -20,12 +20,12 @@
 inline namespace morphos {
 
 struct ThreadPool {
-  const std::string name;
-  const size_t stack_size;
-  void (*const enter)(void *);
-  void *const data;
-
-  std::mutex lock;  // guards all that follows
+  std::mutex lock;  // guards all that follows; the first four stay while items run
+  std::string name;
+  size_t stack_size = 0;
+  void (*enter)(void *) = nullptr;
+  void *data = nullptr;
+  bool open = false;
   std::condition_variable ended;
   std::map<int32_t, pthread_t> running;  // by the item's number
   std::vector<Task *> records;           // of tasks that have ended, for the next ones
@@ -33,6 +33,22 @@ struct ThreadPool {
 };
 
 namespace {
+// The program's end doesn't wait for threads of the host's, which may still be on their way into a pool that is
+// deleted. So its record stays, for the next pool.
+struct UnusedPools {
+  std::mutex lock;
+  std::vector<ThreadPool *> all;  // guarded by lock
+};
+UnusedPools &unused = *new UnusedPools;
+
+ThreadPool *TakeUnused() {
+  std::lock_guard held(unused.lock);
+  if (unused.all.empty()) return new ThreadPool;
+  ThreadPool *pool = unused.all.back();
+  unused.all.pop_back();
+  return pool;
+}
+
 // What a task works on.
 struct Item {
   ThreadPool *pool;
@@ -124,7 +140,13 @@ void Freeze(ThreadPool *pool) {
 
 ThreadPool *CreateThreadPool(size_t stack_size, const char *name, void (*enter)(void *), void *data) {
   if (Fails("CreateThreadPool")) return nullptr;
-  return new ThreadPool{name, std::max(stack_size, size_t{1} << 20) + SizeOfThreadLocals(), enter, data};
+  ThreadPool *pool = TakeUnused();
+  std::lock_guard held(pool->lock);
+  pool->name = name;
+  pool->stack_size = std::max(stack_size, size_t{1} << 20) + SizeOfThreadLocals();
+  pool->enter = enter, pool->data = data;
+  pool->open = true;
+  return pool;
 }
 
 void DeleteThreadPool(ThreadPool *pool) {
@@ -142,13 +164,17 @@ void DeleteThreadPool(ThreadPool *pool) {
     fprintf(stderr, "%s: threads that didn't end were stopped.\n", pool->name.c_str());
     return Freeze(pool);
   }
+  if (own) return;
+  pool->open = false;
   held.unlock();
-  if (!own) delete pool;
+  std::lock_guard unused_held(unused.lock);
+  unused.all.push_back(pool);
 }
 
 int32_t QueueWorkItem(ThreadPool *pool, void (*function)(void *), void *argument) {
   if (Fails("QueueWorkItem")) return -1;
   std::lock_guard held(pool->lock);
+  if (!pool->open) return -1;
   const int32_t number = pool->last_number = (pool->last_number + 1) & 0x7FFFFFFF;
   auto *item = new Item{pool, number, function, argument, pool->records.empty() ? nullptr : pool->records.back()};
   pthread_t thread;

@@ -2,6 +2,7 @@
 #include "platform/workbench/icons.h"
 
 #include <proto/intuition.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <mutex>
@@ -14,8 +15,9 @@ namespace {
 constexpr int kWidth = 84, kHeight = 56, kGap = 6;
 constexpr uint64_t kDoubleClick = 500'000;  // microseconds
 
-// Both under Forbid.
+// All under Forbid.
 MsgPort *clicks;                            // of all icons; its task runs as long as the program
+pid_t clicks_process;                       // where it runs: others that this one becomes by fork have no such task
 auto &places = *new std::vector<Window *>;  // from the left; null: free
 
 void WaitForClicks(std::atomic<MsgPort *> *ready) {
@@ -42,10 +44,11 @@ void WaitForClicks(std::atomic<MsgPort *> *ready) {
 }
 
 MsgPort *Clicks() {
-  if (clicks) return clicks;
+  if (clicks_process == getpid()) return clicks;
   std::atomic<MsgPort *> ready = nullptr;
   if (!StartThread([&] { WaitForClicks(&ready); })) return nullptr;
   ready.wait(nullptr);
+  clicks_process = getpid();
   return clicks = ready;
 }
 

@@ -177,6 +177,13 @@ TEST_F(Ends, CallbacksMayEndWhatCallsThem) {
       {"watcher", [] { Push(); }, [=] { VYR_RemoveEventWatch(filter, nullptr); }},
       {"watcher, quit", [] { Push(); }, quit},
       {"filter, quit", [=] { Push(), VYR_FilterEvents(filter, nullptr); }, quit},
+      {"thread's own, quit",
+       [] {
+         static VYR_TLSID id;
+         VYR_SetTLS(&id, &set, [](void *) { once(); });
+         VYR_CleanupTLS();
+       },
+       quit},
   };
   for (auto &known : cases) {
     SCOPED_TRACE(known.name);

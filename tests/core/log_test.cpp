@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <vyr3/vyr3.h>
 
+#include <algorithm>
 #include <atomic>
 #include <string>
 #include <thread>
@@ -95,6 +96,28 @@ TEST_F(Log, ManyThreadsMayLogAndChangePriorities) {
   }
   for (std::thread &thread : threads) thread.join();
   EXPECT_EQ(lines.size(), 800u);
+}
+
+// What they logged filled the memory, and one of them went on writing it long after the others had ended.
+TEST_F(Log, ThreadsThatLogTooFastAreSlowedDown) {
+  static std::atomic<int> late, most;
+  late = most = 0;
+  VYR_SetLogOutputFunction(
+      [](void *, int, VYR_LogPriority, const char *) {
+        VYR_DelayNS(10'000);
+        most = std::max<int>(most, late--);
+      },
+      nullptr);
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 3; ++i) {
+    threads.emplace_back([] {
+      for (int n = 0; n < 2000; ++n) ++late, VYR_Log("step");
+      VYR_CleanupTLS();
+    });
+  }
+  for (std::thread &thread : threads) thread.join();
+  EXPECT_EQ(late, 0) << "lost";
+  EXPECT_LT(most, 2000);
 }
 
 // A callback of a hint that logged and an output function that read a hint once waited for each other for ever.

@@ -9,6 +9,7 @@
 #include <cstdlib>
 #include <string>
 #include <thread>
+#include <utility>
 
 static thread_local void *entered;
 static void Enter(void *data) { entered = data; }
@@ -105,9 +106,11 @@ TEST_F(Pool, EndsAfterItsLastItem) {
     ++done;
   };
   for (int i = 0; i < 3; ++i) QueueWorkItem(pool, slow, nullptr);
-  DeleteThreadPool(pool);
-  pool = nullptr;
+  ThreadPool *former = std::exchange(pool, nullptr);
+  DeleteThreadPool(former);
   EXPECT_EQ(done, 3);
+  // Threads that the program's end overtook once crashed here.
+  EXPECT_EQ(QueueWorkItem(former, slow, nullptr), -1);
 }
 
 #if !defined __SANITIZE_THREAD__  // it wants every thread to end

@@ -5,6 +5,7 @@
 #include <proto/posix.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -376,6 +377,27 @@ TEST(Notification, TellsOfChanges) {
   EXPECT_EQ(SetSignal(0, mask) & mask, 0u);
   FreeSignal(bit);
 }
+
+#if !defined __SANITIZE_THREAD__  // it starts no threads in a process that was forked
+// The thread that hears of changes is its parent's.
+TEST(Notification, ReachesAForkedProcess) {
+  const int bit = AllocSignal(-1);
+  NotifyRequest request = {"RAM:ForkedPrefs", NRF_SEND_SIGNAL, FindTask(nullptr), uint8_t(bit), nullptr};
+  ASSERT_TRUE(StartNotify(&request));
+  EndNotify(&request);
+  const pid_t child = fork();
+  if (!child) {
+    alarm(20);
+    StartNotify(&request);
+    Put("RAM:ForkedPrefs", "1");
+    _exit(Wait(1u << bit) != 1u << bit);
+  }
+  int status;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
+  FreeSignal(bit);
+}
+#endif
 
 TEST(Names, PartsOfPaths) {
   for (const char *path : {"RAM:a/b", "RAM:b", "/b", "b"}) EXPECT_STREQ(FilePart(path), "b") << path;

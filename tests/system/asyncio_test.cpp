@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <vyr3/vyr3.h>
 
+#include <atomic>
 #include <filesystem>
 #include <string>
 #include <vector>
@@ -180,6 +181,18 @@ TEST(AsyncIO, TheEndOfAQueueWakesWhoeverWaits) {
     VYR_WaitThread(thread, &collected);
     EXPECT_EQ(collected, 0);
   }
+}
+
+// The end of the library waited five seconds for such a thread, and then stopped it where it was.
+TEST(AsyncIO, TheEndOfTheLibraryWakesWhoeverWaits) {
+  VYR_AsyncIOQueue *queue = VYR_CreateAsyncIOQueue();
+  static std::atomic<int> ended;
+  auto wait = [](void *queue) { return WaitForOutcome(queue) + ++ended; };
+  for (int i = 0; i < 2; ++i) VYR_DetachThread(VYR_CreateThread(wait, "waiter", queue));
+  VYR_Delay(50);
+  VYR_Quit();
+  EXPECT_EQ(ended, 2);
+  VYR_DestroyAsyncIOQueue(queue);
 }
 
 TEST(AsyncIO, SignalEndsAWait) {

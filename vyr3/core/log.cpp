@@ -27,6 +27,7 @@
 constexpr int kCategories = VYR_LOG_CATEGORY_CUSTOM;
 constexpr VYR_LogPriority kUnset = VYR_LOG_PRIORITY_INVALID;
 constexpr char kLoggingHint[] = "VYR_LOGGING";
+constexpr uint32_t kManyLate = 100;  // messages
 
 struct CustomCategory {
   uint32_t category;
@@ -58,6 +59,7 @@ struct LogState {
   VYR_ThreadID caller = 0;  // who is in the output function, and writes what is late; or 0
   uint32_t calls = 0;       // that have ended, without those from within others
   LateMessage *late = nullptr, **late_end = &late;
+  uint32_t late_count = 0, patient = 0;  // patient: threads that wait to take over from the caller
 };
 static PerOpener<LogState> state;
 
@@ -180,7 +182,9 @@ static void StartLog() {
 
 static LateMessage *TakeLateMessage() {
   LateMessage *message = state->late;
-  if (message && !(state->late = message->next)) state->late_end = &state->late;
+  if (!message) return nullptr;
+  if (!(state->late = message->next)) state->late_end = &state->late;
+  --state->late_count;
   return message;
 }
 
@@ -291,6 +295,7 @@ static void LeaveToCaller(int category, VYR_LogPriority priority, const char *te
   memcpy(message->Text(), text, length + 1);
   *state->late_end = message;
   state->late_end = &message->next;
+  ++state->late_count;
 }
 
 static void CallOutput(int category, VYR_LogPriority priority, const char *message) {
@@ -300,6 +305,26 @@ static void CallOutput(int category, VYR_LogPriority priority, const char *messa
   if (output) output(userdata, category, priority, message);
 }
 
+// Until all are written, or another thread waits to go on with them.
+static void WriteLateMessages() {
+  for (uint32_t written = 0; state->late && (written < kManyLate || !state->patient); ++written, ++state->calls) {
+    OwnedMemory<LateMessage> late(TakeLateMessage());
+    CallOutput(late->category, late->priority, late->Text());
+  }
+}
+
+// Threads that log faster than their messages are written would fill the memory. They wait the longer, the more there
+// are; but not for the caller, who may wait for what this thread holds.
+static void GiveCallerTime() {
+  ++state->patient;
+  {
+    const uint64_t microseconds = state->late_count;
+    Released lock(&state->output_lock, kLogLock);
+    VYR_DelayNS(microseconds * 1000);
+  }
+  --state->patient;
+}
+
 static void Output(int category, VYR_LogPriority priority, char *message, size_t length) {
   if (length && message[length - 1] == '\n') {
     message[--length] = 0;
@@ -307,15 +332,19 @@ static void Output(int category, VYR_LogPriority priority, char *message, size_t
   }
   SemaphoreLock lock(&state->output_lock, kLogLock);
   if (state->output == VYR_DefaultLogOutput) return VYR_DefaultLogOutput(nullptr, category, priority, message);
-  const VYR_ThreadID self = VYR_GetCurrentThreadID(), former = state->caller;
-  if (former && former != self) return LeaveToCaller(category, priority, message, length);
-  state->caller = self;
-  CallOutput(category, priority, message);
-  if (former) return;
-  for (++state->calls; state->late; ++state->calls) {
-    OwnedMemory<LateMessage> late(TakeLateMessage());
-    CallOutput(late->category, late->priority, late->Text());
+  const VYR_ThreadID self = VYR_GetCurrentThreadID();
+  if (state->caller == self) return CallOutput(category, priority, message);
+  if (state->caller || state->late) {
+    LeaveToCaller(category, priority, message, length);
+    if (state->late_count >= kManyLate) GiveCallerTime();
+    if (state->caller) return;
+    state->caller = self;
+  } else {
+    state->caller = self;
+    CallOutput(category, priority, message);
+    ++state->calls;
   }
+  WriteLateMessages();
   state->caller = 0;
 }
 

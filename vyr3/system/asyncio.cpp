@@ -8,7 +8,14 @@
 #include "base/errors.h"
 #include "base/owner.h"
 #include "base/pause.h"
+#include "frame/opener.h"
 #include "lock_p.h"
+
+struct AllQueues {
+  SignalSemaphore lock;
+  VYR_AsyncIOQueue *first = nullptr;
+};
+static PerOpener<AllQueues> queues;
 
 static VYR_AsyncIO *OpenFile(const char *file, const char *mode) {
   void *memory = VYR_AllocateMemory(sizeof(VYR_AsyncIO));
@@ -120,7 +127,26 @@ bool VYR_LoadFileAsync(const char *file, VYR_AsyncIOQueue *queue, void *userdata
 
 VYR_AsyncIOQueue *VYR_CreateAsyncIOQueue() {
   void *memory = VYR_AllocateMemory(sizeof(VYR_AsyncIOQueue));
-  return memory ? new (memory) VYR_AsyncIOQueue : nullptr;
+  if (!memory) return nullptr;
+  auto *queue = new (memory) VYR_AsyncIOQueue;
+  SemaphoreLock lock(&queues->lock);
+  queue->next = queues->first;
+  return queues->first = queue;
+}
+
+static void FreeQueue(VYR_AsyncIOQueue *queue) {
+  {
+    SemaphoreLock lock(&queues->lock);
+    VYR_AsyncIOQueue **link = &queues->first;
+    while (*link != queue) link = &(*link)->next;
+    *link = queue->next;
+  }
+  VYR_FreeMemory(queue);
+}
+
+void WakeAsyncIOCollectors() {
+  SemaphoreLock lock(&queues->lock);
+  for (VYR_AsyncIOQueue *queue = queues->first; queue; queue = queue->next) VYR_SignalAsyncIOQueue(queue);
 }
 
 static void LetGo(VYR_AsyncIOQueue *queue);
@@ -157,7 +183,7 @@ static VYR_AsyncIOTask *WaitForCompleted(VYR_AsyncIOQueue *queue, int64_t timeou
   for (int tries = 0; tries < 100 && !queue->has_completed; ++tries) PauseProcessor();
   if (VYR_AsyncIOTask *task = TakeCompleted(queue)) return task;
   ObtainSemaphore(&queue->ready.guard);
-  if (queue->has_completed || queue->ending != at_end)
+  if (queue->has_completed || queue->ending != at_end || (!at_end && AllAsyncIOEnded()))
     ReleaseSemaphore(&queue->ready.guard);
   else
     queue->ready.Wait(timeout);
@@ -202,7 +228,7 @@ static void Drain(VYR_AsyncIOQueue *queue) {
 static void LetGo(VYR_AsyncIOQueue *queue) {
   if (VYR_AddAtomicInt(&queue->users, -1) > 1) return;
   Drain(queue);
-  VYR_FreeMemory(queue);
+  FreeQueue(queue);
 }
 
 void VYR_DestroyAsyncIOQueue(VYR_AsyncIOQueue *queue) {

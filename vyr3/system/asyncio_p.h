@@ -62,8 +62,9 @@ struct VYR_AsyncIOQueue {
   Line<VYR_AsyncIOTask> completed;
   std::atomic<bool> has_completed = false;  // follows it, for a look without the lock
   VYR_AtomicInt pending = {0};              // tasks that were started and not collected
-  VYR_AtomicInt users = {1};  // the application, who waits here, and files that will report their close here
-  bool ending = false;        // nobody but its end waits any more; guarded by the lock
+  VYR_AtomicInt users = {1};         // the application, who waits here, and files that will report their close here
+  bool ending = false;               // nobody but its end waits any more; guarded by the lock
+  VYR_AsyncIOQueue *next = nullptr;  // of all queues
 };
 
 void DestroyAsyncIO(VYR_AsyncIO *file);  // closes the stream if it is still open; null is ignored
@@ -71,4 +72,8 @@ void DestroyAsyncIO(VYR_AsyncIO *file);  // closes the stream if it is still ope
 // Hands a task to the workers. It comes to its queue in any case.
 void StartAsyncIOTask(VYR_AsyncIOTask *task);
 
-void VYR_QuitAsyncIO();  // cancels what has not begun, and waits for the rest
+void VYR_QuitAsyncIO();  // cancels what has not begun, waits for the rest, and wakes all who wait for more
+
+// The library ends, and no task is under way any more.
+bool AllAsyncIOEnded();
+void WakeAsyncIOCollectors();

@@ -23,6 +23,7 @@ struct Workers {
   int looking = 0;                      // how many are awake and take the next file
   std::atomic<bool> has_files = false;  // follows files, for a look without the lock
   bool stopping = false;
+  std::atomic<bool> ended = false;  // no task is under way, and none will be before the library has ended
 };
 static PerOpener<Workers> workers;
 
@@ -173,6 +174,7 @@ void StartAsyncIOTask(VYR_AsyncIOTask *task) {
     Unlock();
     return Complete(task, VYR_ASYNCIO_CANCELED);
   }
+  workers->ended = false;
   file->waiting.Append(task);
   Waiter *worker = nullptr;
   if (!file->scheduled) {
@@ -205,5 +207,9 @@ void VYR_QuitAsyncIO() {
   }
   while (VYR_AsyncIO *file = TakeFile()) Cancel(file);
   workers->stopping = false;
+  workers->ended = true;
   Unlock();
+  WakeAsyncIOCollectors();
 }
+
+bool AllAsyncIOEnded() { return workers->ended && VYR_IsQuitting(); }

@@ -4,6 +4,8 @@
 
 #include <vyr3/frame.h>
 
+#include "lock_p.h"
+
 PerOpener<OpenerResources> resources;
 
 static void ForgetTimer() {
@@ -39,14 +41,18 @@ static ThreadPool *MakePool() {
 }
 
 ThreadPool *VYR_OpenThreadPool() {
-  ObtainSemaphore(&resources->pool_lock);
+  SemaphoreLock lock(&resources->pool_lock);
   if (!resources->pool) resources->pool = MakePool();
-  ReleaseSemaphore(&resources->pool_lock);
   return resources->pool;
 }
 
 void VYR_CloseThreadPool() {
-  DeleteThreadPool(resources->pool);
+  ObtainSemaphore(&resources->pool_lock);
+  ThreadPool *pool = resources->pool;
+  ReleaseSemaphore(&resources->pool_lock);
+  if (!pool) return;
+  DeleteThreadPool(pool);  // its threads may start others meanwhile
+  SemaphoreLock lock(&resources->pool_lock);
   resources->pool = nullptr;
   CloseLibrary(resources->pool_library);
   resources->pool_library = nullptr;

@@ -25,6 +25,7 @@ struct ThreadStorage {
   ThreadStorage *next;
   int count;
   Slot *slots;
+  bool ends;  // its destructors run; one of them may end the library
 };
 
 struct TLSState {
@@ -108,7 +109,7 @@ static ThreadStorage *AddStorage() {
   if (!storage) return nullptr;
   Visitor *visitor = HoldThisVisitor();
   ObtainSemaphore(&tls->lock);
-  *storage = {VYR_GetCurrentThreadID(), visitor, tls->threads, 0, nullptr};
+  *storage = {VYR_GetCurrentThreadID(), visitor, tls->threads, 0, nullptr, false};
   tls->threads = storage;
   ReleaseSemaphore(&tls->lock);
   found = {&*tls, tls->opened, this_visitor, storage};
@@ -172,7 +173,8 @@ static bool RunDestructors(ThreadStorage *storage) {
 
 void VYR_CleanupTLS() {
   ThreadStorage *storage = FindStorage();
-  if (!storage) return;
+  if (!storage || storage->ends) return;
+  storage->ends = true;
   for (int round = 0; round < 8 && RunDestructors(storage); ++round) {
   }
   ObtainSemaphore(&tls->lock);
