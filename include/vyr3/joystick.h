@@ -8,10 +8,12 @@
    BUTTON_DOWN, BUTTON_UP                 joystick_button
    BATTERY_UPDATED                        battery
 
-   Any thread. The joysticks are locked while they are updated and while their events are sent: event watchers and the
-   callbacks below may use them, but watchers that are called on other threads may not. Neither plays sounds there, as
-   the callbacks of audio streams and of the mixer may be waiting for the joysticks, nor starts or ends subsystems while
-   another thread does. */
+   Any thread. The joysticks are locked while they are updated and while their events are sent. The callbacks below, and
+   event filters and watchers that get such an event, may use joysticks and gamepads, but must wait for nobody else who
+   uses them, or both hang. So play no sounds there, as the callback of an audio stream or of the mixer may be reading a
+   pad: for a click when a button goes down, take the event with VYR_PollEvent, and play it then. Lock no mutex that
+   another thread holds while it uses joysticks, and start or end no subsystem while another thread does.
+   Event filters and watchers that get any other event may use joysticks only if no other thread does. */
 #ifndef VYR_JOYSTICK_H
 #define VYR_JOYSTICK_H
 #include <stdbool.h>
