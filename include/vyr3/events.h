@@ -512,7 +512,8 @@ typedef enum VYR_EventAction { VYR_ADD_EVENTS, VYR_PEEK_EVENTS, VYR_GET_EVENTS }
 
 /* As a filter: false drops the event. As a watcher, the result is ignored. It may run on any thread, one call at a
    time: so don't wait in it for a thread that pushes events, as VYR_WaitThread and VYR_Quit do, or VYR_LockMutex when
-   that thread has the mutex. */
+   that thread has the mutex. Play no sounds in it either, since a stream's callback may just be pushing an event: take
+   the event with VYR_PollEvent, and play them then. */
 typedef bool (*VYR_EventFilter)(void *userdata, VYR_Event *event);
 typedef void (*VYR_MainThreadCallback)(void *userdata);
 
