@@ -132,9 +132,9 @@ static bool MayReplace(Editor *editor) {
   const VYR_MessageBoxData box = {
       VYR_MESSAGEBOX_WARNING, editor->window, "Notes", "Another program has changed this file.", 2, buttons, NULL};
   const VYR_Time time = TimeOf(editor->path);
-  int answer = kReplace;
-  if (time && time != editor->file_time && !VYR_ShowMessageBox(&box, &answer)) answer = kReplace;
-  return answer == kReplace;
+  int answer = kCancel;
+  if (!time || time == editor->file_time) return true;
+  return VYR_ShowMessageBox(&box, &answer) && answer == kReplace;
 }
 
 static bool Save(Editor *editor) {

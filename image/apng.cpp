@@ -79,7 +79,8 @@ static bool ReadFrameData(BlockReader &reader, const ChunkHeader &chunk, APNGDec
   bool wanted = frame && !frame->sequence;
   if (chunk.Is("fdAT")) {
     if (size < 4) return VYR_SetError("Invalid fdAT chunk size");
-    wanted = reader.Get32BE() > (frame ? frame->sequence : ~0u) && !frame->is_picture;
+    const uint32_t sequence = reader.Get32BE();
+    wanted = frame && sequence > frame->sequence && !frame->is_picture;
     size -= 4;
   }
   if (!wanted) return reader.Skip(size), true;

@@ -250,8 +250,10 @@ class Clipboard {
 };
 
 Clipboard &Of(HostDesktop *desktop) {
-  static Clipboard &clipboard = *new Clipboard(desktop);  // there is one connection in a process
-  return clipboard;
+  static HostDesktop *owner;  // a process that was forked has a connection of its own
+  static Clipboard *clipboard;
+  if (std::exchange(owner, desktop) != desktop) clipboard = new Clipboard(desktop);
+  return *clipboard;
 }
 }  // namespace
 

@@ -29,10 +29,11 @@ struct Request {
   std::atomic<uint32_t> *outcome;  // null: nobody waits
 };
 struct Queue {
-  std::mutex lock;  // guards what follows
+  HostDesktop desktop;  // the viewer's; never closed: the process ends with it
+  std::mutex lock;      // guards what follows
   std::deque<Request> requests;
   std::atomic<uint32_t> *current = nullptr;  // whose request runs
-  Queue *parent = nullptr;                   // of a process that was forked: left as it was, maybe locked
+  Queue *parent = nullptr;                   // that of the process that forked this one: left alone, maybe locked
 };
 Queue *queue = new Queue;  // programs may end late
 
@@ -75,7 +76,7 @@ void LoseConnection() {
 }
 
 void Run() {
-  HostDesktop &desktop = *new HostDesktop;  // never closed: the process ends with it
+  HostDesktop &desktop = queue->desktop;
   const char *problem = "There is no libX11.so.6 to reach the desktop with";
   if (x11::Load(&desktop.x)) {
     problem = "The desktop that DISPLAY names can't be reached";

@@ -128,7 +128,6 @@ TEST(VideoFrame, HasTenBitsOfOrdinaryVideo) {
   }
 }
 
-// What a sprite left out was once filled with whatever the memory had held.
 // HD frames have colours of their own, and were refused once.
 TEST(VideoFrame, KeepsItsColorspaceInAnotherLayout) {
   const auto hd = VYR_Colorspace(0x21100421);
@@ -138,6 +137,7 @@ TEST(VideoFrame, KeepsItsColorspaceInAnotherLayout) {
   EXPECT_EQ(VYR_GetSurfaceColorspace(planes.get()), hd);
 }
 
+// What a sprite left out was once filled with whatever the memory had held.
 TEST(VideoFrame, TakesNoSprites) {
   for (VYR_PixelFormat format : kLayouts) {
     SCOPED_TRACE(VYR_GetPixelFormatName(format));

@@ -3,12 +3,27 @@
 #include <vyr3/vyr3.h>
 
 #include <stdio.h>
+#include <stdlib.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+/* Goes on in a process that was forked after its parent had used the desktop: their connections are two. */
+static void Fork(void) {
+#if !defined __SANITIZE_THREAD__ && !defined __SANITIZE_ADDRESS__ /* they miss the parent's threads */
+  int status = 1;
+  char *text = VYR_Init(VYR_INIT_VIDEO) ? VYR_GetClipboardText() : NULL;
+  VYR_FreeMemory(text);
+  VYR_Quit();
+  if (fork()) wait(&status), exit(status != 0);
+#endif
+}
 
 int main(void) {
   VYR_Window *window;
   VYR_Event event;
   VYR_Rect bounds = {0, 0, 0, 0};
   setvbuf(stdout, NULL, _IOLBF, 0);
+  Fork();
   if (!VYR_Init(VYR_INIT_VIDEO) || !(window = VYR_CreateWindow("Probe", 300, 200, 0))) {
     return fprintf(stderr, "%s\n", VYR_GetError()), 1;
   }

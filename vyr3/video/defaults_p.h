@@ -2,7 +2,7 @@
 #pragma once
 #include "base/errors.h"
 
-constexpr auto kDoNothing = [](auto...) {};
-constexpr auto kSucceed = [](auto...) { return true; };
-constexpr auto kDecline = [](auto...) { return false; };  // the caller has another way
-constexpr auto kUnsupported = [](auto...) { return NotSupported(); };
+inline constexpr auto kDoNothing = [](auto...) {};
+inline constexpr auto kSucceed = [](auto...) { return true; };
+inline constexpr auto kDecline = [](auto...) { return false; };  // the caller has another way
+inline constexpr auto kUnsupported = [](auto...) { return NotSupported(); };

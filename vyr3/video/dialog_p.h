@@ -17,8 +17,8 @@ struct FilterSyntax {
   const char *pattern_prefix, *pattern_separator, *pattern_suffix;
   bool ignore_case;  // each letter becomes a choice: [aA]
 };
-using FilterNameTransform =
-    char *(*)(const char *name);  // to a text to be freed, or null; null: names stay as they are
+// Gives a new text, which will be freed, or null with an error. Without one, names stay as they are.
+using FilterNameTransform = char *(*)(const char *name);
 
 // One text for a whole list, a filter, or a pattern. The caller's; null with an error.
 char *convert_filters(const VYR_DialogFileFilter *filters, int count, FilterNameTransform transform,

@@ -104,7 +104,7 @@ static bool SetVSync(VYR_Renderer *renderer, int vsync) { return VYR_SetWindowSu
 static void DestroyRenderer(VYR_Renderer *renderer) {
   VYR_Surface *output = DataOf(renderer)->output;
   if (renderer->window) VYR_DestroyWindowSurface(renderer->window);
-  if (output && output->refcount > 1)
+  if (output && Inside(output)->internal_flags & kSurfaceOfSystem)
     RemoveHolder(output);  // VYR_DestroySurface ignores that of a window
   else
     VYR_DestroySurface(output);

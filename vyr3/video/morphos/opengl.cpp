@@ -254,7 +254,7 @@ bool MOS_GL_SwapWindow(VYR_VideoDevice *device, VYR_Window *window) {
   }
   WaitForPictures(port);
   SemaphoreLock lock(&driver->swap_lock);
-  if (!data->win) return true;
+  if (!data->win || data->glcontext != VYR_GL_GetCurrentContext()) return true;  // it changed meanwhile
   if (data->gl_screen) GLASwapBuffers(data->glcontext);
   if (data->gl_bitmap) CopyToWindow(data, window);
   return MOS_GL_ContextFitsWindow(driver, window) == data->gl_screen || BindAgain(device, window);
