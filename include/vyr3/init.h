@@ -41,7 +41,7 @@ uint32_t VYR_WasInit(uint32_t flags);
    using the library. A program that just ends needn't care for them. While joysticks are locked, as in their callbacks
    and in watchers of their events, and in callbacks of audio devices it does nothing but set an error.
 
-   Fork before the first use of the library, or behind VYR_Quit: the new process has none of the threads that serve it,
+   Fork before the first use of the library, or after VYR_Quit: the new process has none of the threads that serve it,
    nor those that may hold its locks. */
 void VYR_Quit(void);
 
