@@ -213,6 +213,7 @@ void TTF_CloseFont(TTF_Font *font) {
   TTF_DestroyHashTable(font->glyphs);
   TTF_DestroyHashTable(font->characters);
   VYR_DestroyProperties(font->properties);
+  VYR_FreeMemory(font->language);
   hb_font_destroy(font->shaper);
   FT_Stroker_Done(font->stroker);
   FT_Done_Face(font->face);

@@ -53,9 +53,9 @@ struct TTF_Font {
   bool kerning = true;
   bool subpixel = false;  // glyphs may begin between two pixels
   bool sdf = false;
-  int spacing = 0;     // 26.6
-  int load_flags = 0;  // FreeType's, for the hinting
-  hb_language_t language = nullptr;
+  int spacing = 0;           // 26.6
+  int load_flags = 0;        // FreeType's, for the hinting
+  char *language = nullptr;  // null or empty: the user's
   uint32_t script = 0;
   TTF_Direction direction = TTF_DIRECTION_INVALID;
   TTF_HorizontalAlignment alignment = TTF_HORIZONTAL_ALIGN_LEFT;

@@ -1,4 +1,6 @@
 // How a font looks and behaves, as far as it isn't its size. One thread a font.
+#include <vyr3/string.h>
+
 #include <algorithm>
 #include <cstring>
 
@@ -175,5 +177,14 @@ bool TTF_SetFontScript(TTF_Font *font, uint32_t script) { return Change(font, &T
 uint32_t TTF_GetFontScript(TTF_Font *font) { return Get(font, &TTF_Font::script, 0u); }
 
 bool TTF_SetFontLanguage(TTF_Font *font, const char *language_bcp47) {
-  return Change(font, &TTF_Font::language, hb_language_from_string(language_bcp47 ? language_bcp47 : "", -1));
+  if (!font) return InvalidParameter("font");
+  const char *name = hb_language_to_string(hb_language_from_string(language_bcp47 ? language_bcp47 : "", -1));
+  if (!name) name = "";
+  if (!strcmp(name, font->language ? font->language : "")) return true;
+  char *copy = VYR_DuplicateString(name);
+  if (!copy) return false;
+  VYR_FreeMemory(font->language);
+  font->language = copy;
+  FontChanged(font, Stale::kLayouts);
+  return true;
 }

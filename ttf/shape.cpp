@@ -1,6 +1,7 @@
 #include "shape.h"
 
 #include <algorithm>
+#include <clocale>
 #include <utility>
 
 #include "base/errors.h"
@@ -19,8 +20,14 @@ static void BlankControls(TTF_Font *font, hb_buffer_t *buffer) {
   }
 }
 
+// Asked for anew each time: HarfBuzz frees its languages when main returns, and callbacks and threads may still draw.
+static hb_language_t LanguageOf(const TTF_Font *font) {
+  const bool set = font->language && *font->language;
+  return hb_language_from_string(set ? font->language : setlocale(LC_CTYPE, nullptr), -1);
+}
+
 static bool FillBuffer(const TextRun &run, hb_buffer_t *buffer) {
-  hb_buffer_set_language(buffer, run.font->language);
+  hb_buffer_set_language(buffer, LanguageOf(run.font));
   hb_buffer_set_direction(buffer, hb_direction_t(run.direction));
   hb_buffer_set_script(buffer, hb_script_from_iso15924_tag(run.script));
   hb_buffer_add_utf8(buffer, run.text, run.length, 0, -1);

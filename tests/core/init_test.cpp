@@ -100,7 +100,7 @@ TEST(Init, EndsAfterTheThreads) {
   EXPECT_TRUE(found);
 }
 
-// Timers and loads that a thread starts during the end once made it wait for seconds, and stopped the thread.
+// Timers, loads and sound that a thread starts during the end once made it wait for seconds, and stopped the thread.
 TEST(Init, EndsSoonWhileThreadsStartWork) {
   static constexpr auto ignore = [](void *, VYR_TimerID, uint32_t) -> uint32_t { return 0; };
   auto start_late = [](void *ended) {
@@ -108,6 +108,7 @@ TEST(Init, EndsSoonWhileThreadsStartWork) {
     for (int i = 0; i < 50; ++i, VYR_Delay(1)) {
       VYR_AddTimer(1000, ignore, nullptr);
       VYR_LoadFileAsync("core/init_test.cpp", queue, nullptr);
+      if (VYR_Init(VYR_INIT_AUDIO)) VYR_OpenAudioDevice(VYR_AUDIO_DEVICE_DEFAULT_PLAYBACK, nullptr);
     }
     VYR_DestroyAsyncIOQueue(queue);
     *static_cast<std::atomic<bool> *>(ended) = true;

@@ -121,6 +121,7 @@ bool VYR_InitSubSystem(uint32_t flags) {
   }
   VYR_InitMainThread();
   SemaphoreLock lock(&state->lock);
+  if (state->quitting) return VYR_SetError("The library is ending");  // nobody would stop it again
   uint32_t started = 0;
   if (StartSubsystems(flags, &started)) return VYR_ClearError();
   ErrorKeeper error;  // the ends of the others may set errors of their own
