@@ -30,8 +30,6 @@ class BlockReader {
   bool AtEnd() { return next_ == end_ && !Refill(); }
   // Whether anything was asked for that isn't there.
   bool Failed() const { return failed_; }
-  // Whether the stream failed, even if it went on afterwards: a file that is cut off just ends.
-  bool Broken() const { return broken_; }
 
   // How many bytes there were.
   size_t Read(void *to, size_t size) {
@@ -59,7 +57,8 @@ class BlockReader {
     next_ += here;
     if (here < count && VYR_SeekIO(stream_, int64_t(count - here), VYR_IO_SEEK_CURRENT) < 0) failed_ = broken_ = true;
   }
-  // Puts the stream right behind the last byte that was taken.
+  // Puts the stream right behind the last byte that was taken. False when the stream has failed, even if it went on
+  // afterwards: a file that is cut off just ends.
   bool GiveBack() {
     if (next_ < end_ && VYR_SeekIO(stream_, next_ - end_, VYR_IO_SEEK_CURRENT) < 0) failed_ = broken_ = true;
     next_ = end_;

@@ -45,9 +45,12 @@ static void FreeInput(Mortal *record) {
   VYR_FreeMemory(input);
 }
 
+// Stream and track may end at once, on two threads: whoever comes second frees the input.
 static void StreamEnded(void *userdata, void *) {
+  auto input = static_cast<Input *>(userdata);
   InRoom inside(InRoom::kCallback);
-  static_cast<Input *>(userdata)->stream = nullptr;
+  input->stream = nullptr;
+  if (input->ended) Bury(input);
 }
 
 // A property of the stream. Each input has its own.
@@ -56,9 +59,20 @@ struct NoteName {
   explicit NoteName(const Input *input) { VYR_FormatString(text, sizeof text, "vyr3_mixer.input.%p", input); }
 };
 
+static void EndStreamInput(Input *input) {
+  VYR_AudioStream *stream = (InRoom(), input->stream);
+  if (VYR_LockAudioStream(stream)) {  // so its properties stay
+    VYR_ClearProperty(input->notes, NoteName(input).text);
+    VYR_UnlockAudioStream(stream);
+  }
+  InRoom inside;
+  input->ended = true;
+  if (!input->stream) Bury(input);
+}
+
 void EndInput(Input *input) {
   if (!input) return;
-  if (input->notes) VYR_ClearProperty(input->notes, NoteName(input).text);
+  if (input->notes) return EndStreamInput(input);
   if (input->audio && input->file && !input->closeio) {
     InputUse use(input);
     input->audio->decoder->quit_track(input->state);

@@ -14,7 +14,8 @@ struct Input : Mortal {
   void *state;              // the decoder's
   VYR_IOStream *io, *file;  // what the decoder reads; what lies behind it
   MIX_StreamPart part;      // between the two, if io isn't the file itself
-  bool closeio, at_start, ended;
+  bool closeio, at_start;
+  bool ended;  // for the application's stream guarded by the room
 };
 
 // False for sounds that were left in a file.

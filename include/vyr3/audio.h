@@ -59,7 +59,7 @@ typedef struct VYR_AudioStream VYR_AudioStream;
 
 /* Runs before data is taken from a stream (put more then) or after some was put. Amounts are bytes. For streams on a
    device it runs on the device's thread, which sounds only as long as it isn't kept waiting: leave other devices alone
-   there, and don't end the library.
+   there, and neither start nor end subsystems.
    The stream is locked meanwhile, and so is its device. So wait for no thread that may want them: if another one locks
    your mutex and then calls VYR_PutAudioStreamData or VYR_PauseAudioDevice, a callback that locks the same mutex hangs
    both. Nor wait for VYR_RunOnMainThread: the main thread may be closing the device. */
@@ -94,8 +94,7 @@ void VYR_DestroyAudioStream(VYR_AudioStream *stream);
 VYR_PropertiesID VYR_GetAudioStreamProperties(VYR_AudioStream *stream);
 
 /* Between these two no other thread uses the stream. Calls nest. Call nothing for devices there, except for their
-   names: their threads may be waiting for the stream. Destroying the stream unlocks it, and so does the end of audio.
- */
+   names: their threads may be waiting for the stream. Its end, also with audio, unlocks it. */
 bool VYR_LockAudioStream(VYR_AudioStream *stream);
 bool VYR_UnlockAudioStream(VYR_AudioStream *stream);
 
@@ -144,8 +143,8 @@ bool VYR_FlushAudioStream(VYR_AudioStream *stream);
 bool VYR_ClearAudioStream(VYR_AudioStream *stream);
 
 /* Bytes that were put and not yet got, as they were put; -1 with an error. What a device plays now it got up to two of
-   its buffers earlier (see VYR_GetAudioDeviceFormat), on a Linux desktop another 40 to 80 ms, or up to 320
-   with a slow sound server: so a film finds the picture that belongs to the sound. */
+   its buffers earlier (see VYR_GetAudioDeviceFormat), on a Linux desktop another 40 to 80 ms, or up to 320 with a slow
+   sound server: so a film finds the picture that belongs to the sound. */
 int VYR_GetAudioStreamQueued(VYR_AudioStream *stream);
 
 /* Bytes that can be got now; -1 with an error. */

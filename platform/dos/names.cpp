@@ -9,10 +9,7 @@
 inline namespace morphos {
 using namespace dos;
 
-char *FilePart(const char *path) {
-  const char *slash = strrchr(path, '/');
-  return const_cast<char *>(slash ? slash + 1 : path + VolumeLength(path));
-}
+char *FilePart(const char *path) { return const_cast<char *>(path + LastNamePlace(path)); }
 
 bool AddPart(char *path, const char *name, uint32_t size) {
   size_t length = strlen(path), added = strlen(name);

@@ -360,15 +360,18 @@ TEST_F(AudioDevice, CallbacksKeepTheirStreamsProperties) {
   EXPECT_EQ(state.lost, 0);
 }
 
-// An end that waits for its own callback once never came.
+// An end that waits for its own callback once never came, nor did that of another thread at the same time.
 TEST_F(AudioDevice, RefusesToEndInItsOwnCallbacks) {
-  std::atomic<int> refused = 0;
-  auto end = [](void *refused, VYR_AudioStream *, int, int) {
-    VYR_QuitSubSystem(VYR_INIT_AUDIO);
-    VYR_Quit();
-    ++*static_cast<std::atomic<int> *>(refused);
+  static std::atomic<int> refused;
+  refused = 0;
+  auto end = [](void *, VYR_AudioStream *, int, int) {
+    for (const uint64_t start = VYR_GetTicks(); VYR_GetTicks() < start + 10;) {
+      VYR_QuitSubSystem(VYR_INIT_AUDIO);
+      VYR_Quit();
+    }
+    ++refused;
   };
-  VYR_AudioStream *stream = VYR_OpenAudioDeviceStream(kPlayback, &kStereo, end, &refused);
+  VYR_AudioStream *stream = VYR_OpenAudioDeviceStream(kPlayback, &kStereo, end, nullptr);
   ASSERT_TRUE(stream && VYR_ResumeAudioStreamDevice(stream)) << VYR_GetError();
   EXPECT_TRUE(WaitFor([&] { return refused > 1; }));
   EXPECT_EQ(VYR_WasInit(VYR_INIT_AUDIO), VYR_INIT_AUDIO);

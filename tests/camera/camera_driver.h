@@ -26,7 +26,7 @@ struct Buffer {
   int number = 0;
 };
 
-// Set before the start
+// Set before the start.
 inline std::vector<VYR_CameraSpec> formats;
 inline Paint *paint;
 inline bool asks_user;  // who then answers by VYR_ReportCameraPermission

@@ -108,3 +108,30 @@ TEST(Ends, MayComeInAnyOrder) {
     VYR_Quit();
   }
 }
+
+// The track once looked for its note among the properties of a stream that was just going.
+TEST(Ends, MayComeAtOnce) {
+  constexpr int kRounds = 3000;
+  const VYR_AudioSpec spec = {VYR_AUDIO_F32, 1, kRate};
+  ASSERT_TRUE(MIX_Init());
+  MIX_Mixer *mixer = MixerTest::CreateMixer();
+  VYR_AudioStream *stream = nullptr;
+  std::atomic<int> begun = 0, ended = 0;
+  std::thread other([&] {
+    for (int i = 1; i <= kRounds; ended = i++) {
+      while (begun < i) std::this_thread::yield();
+      VYR_DestroyAudioStream(stream);
+    }
+    VYR_CleanupTLS();
+  });
+  for (int i = 1; i <= kRounds; ++i) {
+    stream = VYR_CreateAudioStream(&spec, &spec);
+    MIX_Track *track = MIX_CreateTrack(mixer);
+    EXPECT_TRUE(MIX_SetTrackAudioStream(track, stream)) << VYR_GetError();
+    begun = i;
+    MIX_DestroyTrack(track);
+    while (ended < i) std::this_thread::yield();
+  }
+  other.join();
+  MIX_Quit();
+}

@@ -137,9 +137,9 @@ struct VYR_AudioDevice {
   std::atomic<int> shutdown;  // the thread shall end; a close is in progress
   std::atomic<int> zombie;    // ZombieState
   bool recording;
-  std::atomic<VYR_ThreadID> in_iteration;  // so whoever holds the lock is the device's thread, this one, in a callback
-  bool formats_changed;                    // meanwhile; the streams learn it afterwards
-  bool simple_copy;                        // the one stream converts straight into the device's buffer
+  bool in_iteration;     // so whoever holds the lock is the device's thread, in a callback
+  bool formats_changed;  // meanwhile; the streams learn it afterwards
+  bool simple_copy;      // the one stream converts straight into the device's buffer
   bool currently_opened;
   bool returns;                                        // lost before, and opened again; nobody was told yet
   uint8_t *work_buffer, *mix_buffer, *postmix_buffer;  // all there while open, work_buffer_size bytes each
@@ -214,9 +214,8 @@ extern PerOpener<VYR_AudioDriver> audio_driver;
 bool VYR_InitAudio(const char *driver_name);  // null: the hint's, or the first that runs
 void VYR_QuitAudio();
 void VYR_UpdateAudio();  // posts the pending events
-bool AudioCallsBack();   // whether the calling thread is a device's, in a callback
 bool AudioStarted();     // false with an error
-bool AudioLasts();       // the same, also while it ends
+bool AudioLasts();       // false with an error while it ends
 void QueueAudioEvent(uint32_t type, VYR_AudioDeviceID device);
 VYR_AudioDeviceID VYR_AssignAudioDeviceID(bool physical, bool recording);
 int GetAudioHint(const char *name, int fallback);  // for numbers above 0
@@ -249,6 +248,7 @@ void MoveLogicalAudioDevice(VYR_LogicalAudioDevice *device, VYR_AudioDevice *to)
 void VYR_UpdateAudioStreamFormats(VYR_AudioDevice *device);
 
 // device_thread.cpp: the thread of an open physical device; the rest is for drivers that run threads of their own
+bool AudioCallsBack();  // whether the calling thread is a device's, in a callback
 int VYR_PlaybackAudioThread(void *device);
 int VYR_RecordingAudioThread(void *device);
 void VYR_PlaybackAudioThreadSetup(VYR_AudioDevice *device);

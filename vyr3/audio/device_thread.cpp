@@ -8,20 +8,27 @@
 
 #include "audio_p.h"
 
+// Whose device is at work on this thread, or null.
+static constinit thread_local const AudioCore *core_at_work = nullptr;
+
+bool AudioCallsBack() { return core_at_work == &*audio_core; }
+
 // One buffer's turn. Callbacks may bind, unbind and close meanwhile; how the device works stays as it is until the end.
 class Iteration {
  public:
   explicit Iteration(VYR_AudioDevice *device) : device_(device) {
     LockDevice(device);
-    device->in_iteration = VYR_GetCurrentThreadID();
+    device->in_iteration = true;
+    core_at_work = &*audio_core;
     if (device->zombie == kDeviceLost) device->operations = &kZombieOperations;
   }
   ~Iteration() {
-    device_->in_iteration = 0;
+    device_->in_iteration = false;
     device_->next_stream = nullptr;
     DestroyClosedAudioDevices(device_);
     if (device_->formats_changed) VYR_UpdateAudioStreamFormats(device_);
     UnlockDevice(device_);
+    core_at_work = nullptr;
   }
   Iteration(const Iteration &) = delete;
 

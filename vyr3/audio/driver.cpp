@@ -169,12 +169,6 @@ bool VYR_InitAudio(const char *driver_name) {
   return true;
 }
 
-bool AudioCallsBack() {
-  bool calls = false;
-  ForEachDevice([&](VYR_AudioDevice *device) { return !(calls = device->in_iteration == VYR_GetCurrentThreadID()); });
-  return calls;
-}
-
 // Afterwards no callback of the device runs any more.
 static void StopDevice(VYR_AudioDevice *device) {
   LockDevice(device);

@@ -31,7 +31,7 @@ static VYR_Surface *CreateBlackJPEG(int width, int height) {
   WriteU16BE(head.width, uint16_t(width));
   WriteU16BE(head.height, uint16_t(height));
   const size_t blocks = size_t(width + 7) / 8 * (size_t(height + 7) / 8);
-  const size_t size = sizeof head + blocks / 4 + 2;
+  const size_t size = sizeof head + (blocks + 2) / 4 + 2;
   OwnedSurface frame(VYR_CreateSurfaceFrom(width, height, VYR_PIXELFORMAT_MJPG, nullptr, 0));
   auto *bytes = frame ? static_cast<uint8_t *>(VYR_AllocateZeroedMemory(size, 1)) : nullptr;
   if (!bytes) return nullptr;

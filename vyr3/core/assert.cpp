@@ -35,7 +35,7 @@ static void Count(VYR_AssertionRecord *record, const char *function, const char 
   state->failed = record;
 }
 
-// Another thread than the main one may be what the library's end would wait for, and others are at work.
+// Only the main thread ends it: that waits for all other threads, this one among them.
 static void EndLibrary() {
   if (VYR_IsMainThread())
     VYR_Quit();

@@ -155,6 +155,7 @@ void VYR_QuitSubSystem(uint32_t flags) {
   if (flags & VYR_INIT_AUDIO && last && Answer(kSubsystems.audio_calls_back)) {
     VYR_SetError("Audio can't end in a callback of a device");
     flags &= ~VYR_INIT_AUDIO;
+    if (!flags) return;  // another thread may be ending it, and wait for this one
   }
   // At the library's end the events stop last, not when one who needs them lets go.
   if (state->quitting && flags == VYR_INIT_EVENTS) return;
