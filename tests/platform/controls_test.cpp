@@ -178,8 +178,9 @@ TEST(Controls, ListsScrollAndSelect) {
   shown.Click(list, 20, 30), shown.Settle();
   EXPECT_GT(list.current(), 9900);
 
-  int height = list.area().Height();
-  DragWindow(dialog.window(), WindowPart::kSizeGadget, 60, 70), shown.Settle(), shown.Settle();
+  const int height = list.area().Height();
+  DragWindow(dialog.window(), WindowPart::kSizeGadget, 60, 70);
+  for (int i = 0; i < 100 && list.area().Height() == height; ++i) shown.Settle();  // the window tells of it afterwards
   EXPECT_EQ(list.area().Height(), height + 70);
 }
 
