@@ -36,6 +36,18 @@ void ExpectSound(MIX_Mixer *mixer, MIX_Audio *audio, const char *how) {
   MIX_DestroyAudio(audio);
 }
 
+// For streams that read the memory of a `Source` in their own way.
+template <typename Source>
+VYR_IOStreamInterface OverMemory() {
+  VYR_IOStreamInterface functions;
+  VYR_INIT_INTERFACE(&functions);
+  functions.size = [](void *source) { return VYR_GetIOSize(static_cast<Source *>(source)->memory); };
+  functions.seek = [](void *source, int64_t offset, int whence) {
+    return VYR_SeekIO(static_cast<Source *>(source)->memory, offset, whence);
+  };
+  return functions;
+}
+
 // A stream that counts how often it is closed, and that can't be read at a place, which others may lie behind. It gives
 // little at a time, and sometimes nothing yet.
 VYR_IOStream *OpenCounted(const Bytes &bytes, int *closed, const int64_t *broken = nullptr) {
@@ -45,12 +57,7 @@ VYR_IOStream *OpenCounted(const Bytes &bytes, int *closed, const int64_t *broken
     const int64_t *broken;
     int reads = 0;
   };
-  VYR_IOStreamInterface functions;
-  VYR_INIT_INTERFACE(&functions);
-  functions.size = [](void *source) { return VYR_GetIOSize(static_cast<Source *>(source)->memory); };
-  functions.seek = [](void *source, int64_t offset, int whence) {
-    return VYR_SeekIO(static_cast<Source *>(source)->memory, offset, whence);
-  };
+  VYR_IOStreamInterface functions = OverMemory<Source>();
   functions.read = [](void *userdata, void *buffer, size_t size, VYR_IOStatus *status) {
     auto source = static_cast<Source *>(userdata);
     const int64_t place = VYR_TellIO(source->memory);
@@ -251,12 +258,7 @@ TEST_F(Loading, FailsWithAnyRead) {
     VYR_IOStream *memory;
     int reads_left;
   };
-  VYR_IOStreamInterface functions;
-  VYR_INIT_INTERFACE(&functions);
-  functions.size = [](void *source) { return VYR_GetIOSize(static_cast<Source *>(source)->memory); };
-  functions.seek = [](void *source, int64_t offset, int whence) {
-    return VYR_SeekIO(static_cast<Source *>(source)->memory, offset, whence);
-  };
+  VYR_IOStreamInterface functions = OverMemory<Source>();
   functions.read = [](void *userdata, void *buffer, size_t size, VYR_IOStatus *status) {
     auto source = static_cast<Source *>(userdata);
     if (!source->reads_left--) return *status = VYR_IO_STATUS_ERROR, size_t{0};
