@@ -178,10 +178,12 @@ TEST(Controls, ListsScrollAndSelect) {
   shown.Click(list, 20, 30), shown.Settle();
   EXPECT_GT(list.current(), 9900);
 
-  const int height = list.area().Height();
+  const int former = list.area().Height();
+  int height = former;
   DragWindow(dialog.window(), WindowPart::kSizeGadget, 60, 70);
-  for (int i = 0; i < 100 && list.area().Height() == height; ++i) shown.Settle();  // the window tells of it afterwards
-  EXPECT_EQ(list.area().Height(), height + 70);
+  // The dialog is laid out anew once it has nothing else to do.
+  for (int i = 0; i < 100 && height == former; ++i) shown.Do([&] { height = list.area().Height(); });
+  EXPECT_EQ(height, former + 70);
 }
 
 // A dialog's function asks something: what the user did to the dialog meanwhile is none of its business afterwards.
