@@ -644,9 +644,10 @@ TEST_F(Joystick, CallbacksMayUpdateTheJoysticks) {
   };
   auto update = [](void *, VYR_Event *) { return VYR_UpdateJoysticks(), true; };
   VYR_AddEventWatch(update, nullptr);
-  EXPECT_TRUE(VYR_RumbleGamepad(gamepad, 9, 9, 1));
-  EXPECT_TRUE(VYR_RumbleGamepadTriggers(gamepad, 9, 9, 1));
+  EXPECT_TRUE(VYR_RumbleGamepad(gamepad, 9, 9, 60'000));
+  EXPECT_TRUE(VYR_RumbleGamepadTriggers(gamepad, 9, 9, 60'000));
   EXPECT_EQ(player.rumble, 9);
+  EXPECT_TRUE(VYR_RumbleGamepad(gamepad, 9, 9, 1));
   const float turn[] = {1, 7, 3};
   VYR_SendJoystickVirtualSensorData(VYR_GetGamepadJoystick(gamepad), VYR_SENSOR_GYROSCOPE, 1, turn, 3);
   VYR_Delay(5);
