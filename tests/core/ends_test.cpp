@@ -116,9 +116,9 @@ TEST_F(Ends, HintsMayStartWhatStarts) {
 
 // Who removes a callback may free what it uses.
 TEST_F(Ends, RemovedCallbacksNoLongerRun) {
-  static std::atomic<int> inside;
+  static std::atomic<int> calls, inside;
   static auto linger = [] {
-    ++inside;
+    ++inside, ++calls;
     VYR_Delay(20);
     --inside;
   };
@@ -132,8 +132,9 @@ TEST_F(Ends, RemovedCallbacksNoLongerRun) {
                 [] { VYR_SetLogOutputFunction(nullptr, nullptr); }}};
   for (auto &known : cases) {
     known.add();
+    const int before = calls;
     std::thread other([&] { known.call(), VYR_CleanupTLS(); });
-    while (!inside) std::this_thread::yield();
+    while (calls == before) std::this_thread::yield();
     known.remove();
     EXPECT_EQ(inside, 0);
     other.join();
