@@ -26,12 +26,19 @@ typedef struct Player {
 
 static MIX_Track *Current(const Player *player) { return player->tracks[player->current]; }
 
+/* In a terminal, in the place of the line that tells how far the sound is. */
+static void Complain(const char *file) {
+  fprintf(stderr, "%s%s: %s\n", isatty(STDERR_FILENO) ? "\r\033[K" : "", file, VYR_GetError());
+  if (strstr(file, ".mid") && !getenv("TIMIDITY_SOUNDFONT"))
+    fprintf(stderr, "Songs need instruments: Debian's package timgm6mb-soundfont has some.\n");
+}
+
 /* Early, so that nobody waits for it when its time comes. Files that can't be played are left out. */
 static void LoadNext(Player *player) {
   player->audio = NULL;
   while (!player->audio && ++player->next < player->count) {
     player->audio = MIX_LoadAudio(player->mixer, player->files[player->next], false);
-    if (!player->audio) fprintf(stderr, "%s: %s\n", player->files[player->next], VYR_GetError());
+    if (!player->audio) Complain(player->files[player->next]);
   }
 }
 
@@ -121,6 +128,12 @@ static void PressKey(Player *player, const char *key) {
   if (!strcmp(key, "q")) player->running = false;
 }
 
+/* The next key, if one was pressed; cursor keys send three characters. */
+static bool ReadKey(char *key) {
+  memset(key, 0, 4);
+  return read(STDIN_FILENO, key, 1) == 1 && (*key != '\033' || read(STDIN_FILENO, key + 1, 2) >= 0);
+}
+
 static void PrintTime(int64_t ms) { printf("%d:%02d", (int)(ms / 60000), (int)(ms / 1000 % 60)); }
 
 /* Without what a terminal would take for an order. */
@@ -170,8 +183,8 @@ int main(int argc, char *argv[]) {
   if (!player.audio) return 1;
   terminal = OpenTerminal();
   for (PlayNext(&player, 0); player.running; GoOn(&player)) {
-    char key[8] = "";
-    if (terminal && read(STDIN_FILENO, key, sizeof key - 1) > 0) PressKey(&player, key);
+    char key[4];
+    while (terminal && player.running && ReadKey(key)) PressKey(&player, key);
     if (terminal && player.running) PrintState(&player);
     VYR_Delay(kFrame);
   }

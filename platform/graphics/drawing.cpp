@@ -107,12 +107,15 @@ std::vector<PlacedLetter> PlaceLetters(std::string_view text) {
     uint32_t character = NextUtf8(&rest);
     letters.push_back({start, text.size() - rest.size(), character, false, 0, 0});
   }
-  int x = 0;
+  int x = 0, last = 0;  // last: the left side of the last letter that takes room
   for (int place : Arrange(&letters)) {
     PlacedLetter &letter = letters[size_t(place)];
-    letter.left = x;
-    x += FindGlyph(letter.character).advance;
-    letter.right = x;
+    const Glyph glyph = FindGlyph(letter.character);
+    if (glyph.advance) last = x;
+    const bool is_vowel_sign = letter.leftwards && glyph.width && !glyph.advance;  // fonts draw it from there
+    letter.left = is_vowel_sign ? last : x;
+    letter.right = letter.left + glyph.advance;
+    x += glyph.advance;
   }
   return letters;
 }

@@ -30,6 +30,13 @@ TEST(Drawing, TextsRunAsTheirScriptsDo) {
   for (auto &c : kCases) EXPECT_EQ(Seen(c.text), c.seen) << c.text;
 }
 
+// They once stood over the letter before.
+TEST(Drawing, VowelSignsBelongToTheirLetters) {
+  const std::vector<PlacedLetter> letters = PlaceLetters("בָּא");
+  for (const PlacedLetter &sign : {letters[1], letters[2]})
+    if (sign.left == sign.right) EXPECT_EQ(sign.left, letters[0].left);  // else there is no font, and it is a box
+}
+
 TEST(Drawing, WhatIsTooWideIsCutOrWrapped) {
   const std::string text = "אבג דהו";
   const int width = StringWidth(text);
