@@ -80,7 +80,7 @@ class KernelPad : public Pad {
   void AddAxes(SensorType type, std::initializer_list<int> codes);
   void AddSingles(std::initializer_list<int> codes);
   void AddPair(SensorType type, int x, int y);
-  void AddFurtherHat(int x, int y);
+  void AddHat(int x, int y);
   void SetAxis(int code, int value);
   void ShowKeys();
   void ReadAll();
@@ -102,9 +102,11 @@ class KernelPad : public Pad {
 
 // -- What a device has --
 
-// Drawing tablets list such buttons beside their pen. Some mice and keyboards do, too, but have no stick.
+// Drawing tablets list such buttons beside their pen. Some mice and keyboards do, too, but have no stick. Rudder pedals
+// have no button at all; nor have sensors of motion, but those turn about each axis, or about none.
 bool IsGameDevice(const Bits &keys, const Bits &axes) {
   if (keys.Has(BTN_STYLUS)) return false;
+  if (!keys.HasAny(0, KEY_MAX) && axes.Has(ABS_RZ) && !axes.Has(ABS_RX)) return true;
   bool buttons = keys.HasAny(BTN_JOYSTICK, BTN_DIGI - 1) || keys.HasAny(BTN_DPAD_UP, BTN_DPAD_RIGHT) ||
                  keys.HasAny(BTN_TRIGGER_HAPPY, BTN_TRIGGER_HAPPY40);
   if (axes.Has(ABS_X)) return buttons || keys.Has(BTN_1);
@@ -158,8 +160,8 @@ void KernelPad::AddPair(SensorType type, int x, int y) {
   axes_.Has(x) && axes_.Has(y) ? AddAxes(type, {x, y}) : AddSingles({x, y});
 }
 
-// In the place of further hats some pads have sticks, and triggers.
-void KernelPad::AddFurtherHat(int x, int y) {
+// In the place of hats some pads have sticks, and triggers.
+void KernelPad::AddHat(int x, int y) {
   const input_absinfo range = Ask(axes_.Has(x) ? x : y);
   if (range.minimum >= 0) return AddSingles({x, y});
   AddPair(range.maximum > 1 ? SensorType_Stick : SensorType_Hat, x, y);
@@ -182,13 +184,12 @@ bool KernelPad::Describe() {
   if (kernel.ioctl(file_, EVIOCGID, &id) >= 0) vendor = id.vendor, product = id.product;
   memset(text, 0, sizeof text);
   if (kernel.ioctl(file_, EVIOCGUNIQ(sizeof text - 1), text) >= 0) identifier = text;
-  AddPair(SensorType_Hat, ABS_HAT0X, ABS_HAT0Y);
   AddCross(keys);
   AddButtons(keys);
   AddPair(SensorType_Stick, ABS_X, ABS_Y);
   AddPair(SensorType_Stick, ABS_RX, ABS_RY);
   AddSingles({ABS_Z, ABS_RZ, ABS_THROTTLE, ABS_RUDDER, ABS_WHEEL, ABS_GAS, ABS_BRAKE});
-  for (int hat : {ABS_HAT1X, ABS_HAT2X, ABS_HAT3X}) AddFurtherHat(hat, hat + 1);
+  for (int hat : {ABS_HAT0X, ABS_HAT1X, ABS_HAT2X, ABS_HAT3X}) AddHat(hat, hat + 1);
   if (effects.Read(file_, EV_FF) && effects.Has(FF_RUMBLE)) {
     parts.push_back({SensorType_Rumble, {}, 0, 0});
     parts.push_back({SensorType_Rumble, {}, 1, 0});

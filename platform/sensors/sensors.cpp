@@ -37,22 +37,25 @@ std::mutex lock;
 auto &answer = *new std::optional<std::vector<Sensor>>;  // a test's batteries; guarded by lock
 
 // Charge and capacity in milliwatt-hours, so that batteries add up; in percent where the kernel knows no more.
-Sensor ReadBattery(const Supply &supply, bool plugged) {
+Sensor ReadBattery(const Supply &supply, bool plugged, bool discharges) {
   Sensor battery{};
   battery.present = supply.Number("present", 1);
-  // A plugged-in machine may rest at a limit of its user's, for which some kernels have no word.
+  // A plugged-in machine may rest at a limit of its user's, for which some kernels have no word. Or the battery rests
+  // while another one is used.
   const std::string status = supply.Text("status");
-  battery.charging = status == "Charging" || status == "Not charging" || (status == "Unknown" && plugged);
+  const bool rests = status == "Not charging" || (status == "Unknown" && plugged);
+  battery.charging = status == "Charging" || (rests && !discharges);
   battery.seconds_left = -1;
-  int64_t now = supply.Number("energy_now"), full = supply.Number("energy_full"), rate = supply.Number("power_now");
+  int64_t now = supply.Number("energy_now"), full = supply.Number("energy_full"), rate = supply.Number("power_now", 0);
   if (now < 0 || full <= 0) {
     int64_t volts = std::max<int64_t>(supply.Number("voltage_min_design", 1'000'000), 1) / 1000;
     now = supply.Number("charge_now") * volts / 1000, full = supply.Number("charge_full") * volts / 1000;
-    rate = supply.Number("current_now") * volts / 1000;
+    rate = supply.Number("current_now", 0) * volts / 1000;
   }
   if (full > 0 && now >= 0) {
     battery.charge = now / 1000, battery.capacity = full / 1000;
-    if (status == "Discharging" && rate > 0) battery.seconds_left = now * 3600 / rate;
+    // What flows out is negative for some drivers.
+    if (status == "Discharging" && rate) battery.seconds_left = now * 3600 / std::abs(rate);
   } else {
     battery.charge = std::max<int64_t>(supply.Number("capacity"), 0), battery.capacity = 100;
   }
@@ -63,15 +66,17 @@ Sensor ReadBattery(const Supply &supply, bool plugged) {
 std::vector<Sensor> ReadBatteries() {
   std::vector<Supply> supplies;
   std::error_code error;
-  bool plugged = false;
+  bool plugged = false, discharges = false;
   for (auto &entry : std::filesystem::directory_iterator(std::string(kernel.root) + "/sys/class/power_supply", error)) {
     Supply supply{entry.path()};
     if (supply.Text("type") == "Mains") plugged |= supply.Number("online") == 1;
     // The batteries of mice and the like have the scope "Device".
-    if (supply.Text("type") == "Battery" && supply.Text("scope") != "Device") supplies.push_back(supply);
+    if (supply.Text("type") != "Battery" || supply.Text("scope") == "Device") continue;
+    discharges |= supply.Text("status") == "Discharging";
+    supplies.push_back(supply);
   }
   std::vector<Sensor> batteries;
-  for (const Supply &supply : supplies) batteries.push_back(ReadBattery(supply, plugged));
+  for (const Supply &supply : supplies) batteries.push_back(ReadBattery(supply, plugged, discharges));
   return batteries;
 }
 }  // namespace

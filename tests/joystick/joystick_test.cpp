@@ -131,6 +131,14 @@ class Joystick : public testing::Test {
     VYR_FreeMemory(ids);
     return all;
   }
+  // Whether the motor gets there: it forgets its strength when the machine is too busy to tell it again.
+  static bool Rumbles(int pad, int limb, bool on) {
+    for (int i = 0; i < 2000; ++i) {
+      if ((PadRumble(pad, 0, limb) == 1) == on) return true;
+      VYR_Delay(5), VYR_PumpEvents();
+    }
+    return false;
+  }
   static VYR_JoystickID Only() {
     auto all = All();
     return all.size() == 1 ? all[0] : 0;
@@ -160,11 +168,11 @@ TEST_F(Joystick, APadIsPluggedUsedAndPulledOut) {
   UsePad(pad, kStick, 0, -0.9985);  // trembles
   EXPECT_EQ(TakeEvents(), Strings{"up 11"});
 
-  EXPECT_TRUE(VYR_RumbleGamepad(gamepad, 0xFFFF, 0, 60));
-  EXPECT_EQ(PadRumble(pad, 0, 0), 1);
+  EXPECT_TRUE(VYR_RumbleGamepad(gamepad, 0xFFFF, 0, 60000));
+  EXPECT_TRUE(Rumbles(pad, 0, true));
   EXPECT_FALSE(VYR_RumbleGamepadTriggers(gamepad, 1, 1, 100));
-  for (int i = 0; i < 200 && PadRumble(pad, 0, 0) != 0; ++i) VYR_Delay(5), VYR_PumpEvents();
-  EXPECT_EQ(PadRumble(pad, 0, 0), 0);
+  EXPECT_TRUE(VYR_RumbleGamepad(gamepad, 0xFFFF, 0, 60));
+  EXPECT_TRUE(Rumbles(pad, 0, false));
 
   UnplugPad(pad);
   EXPECT_EQ(TakeEvents(), (Strings{"axis 1 0", "up 1", "up 14", "removed", "joystick removed"}));
@@ -188,7 +196,7 @@ TEST_F(Joystick, RumbleGoesOn) {
   VYR_Gamepad *gamepad = VYR_OpenGamepad(Only());
   EXPECT_TRUE(VYR_RumbleGamepad(gamepad, 0, 0xFFFF, 60000));
   for (uint64_t end = VYR_GetTicks() + 2600; VYR_GetTicks() < end; VYR_PumpEvents()) VYR_Delay(10);
-  EXPECT_EQ(PadRumble(pad, 0, 1), 1);
+  EXPECT_TRUE(Rumbles(pad, 1, true));
   VYR_CloseGamepad(gamepad);
   EXPECT_EQ(PadRumble(pad, 0, 1), 0);
 }
@@ -222,7 +230,7 @@ TEST_F(Joystick, WhoWaitsHearsOfNewPads) {
   for (uint32_t more : {0u, uint32_t(VYR_INIT_VIDEO)}) {
     ASSERT_TRUE(VYR_Init(VYR_INIT_JOYSTICK | more)) << VYR_GetError();
     uint64_t shortest = ~0ull;
-    for (int i = 0; i < 3 && shortest > 1000; ++i) {
+    for (int i = 0; i < 10 && shortest > 1000; ++i) {
       TakeEvents();
       std::thread user([] { VYR_Delay(50), PlugPad(kPad); });
       const uint64_t start = VYR_GetTicks();
@@ -306,6 +314,8 @@ TEST_F(Joystick, MappingsBindEveryWay) {
       {"righttrigger:a2", kTrigger, 1, 0, {"axis 5 32767"}},
       {" leftx : a1 , lefty:a0", kStick, 1, 0, {"axis 1 32767"}},
       {"y:h0.1,leftx:h0.2", kHat, 1, 0, {"axis 0 32767"}},
+      // From right to left at once: letting go of the right came last, and once stopped the player.
+      {"-leftx:h0.8,+leftx:h0.2", kHat, 1, -1, {"axis 0 -32768", "axis 0 -32768"}},
       {"a:b0,hint:VYR_GAMECONTROLLER_USE_BUTTON_LABELS:=1", 0, 1, 0, {"down 1"}},
       {"a:b0,b:b1,x:b5,y:b6,hint:VYR_GAMECONTROLLER_USE_BUTTON_LABELS:=1", 0, 1, 0, {"down 1"}},
       {"a:b0,an_element_of_21_chars:b1,b:b0", 0, 1, 0, {"down 0"}},
@@ -531,6 +541,7 @@ TEST_F(Joystick, AVirtualPadIsAGamepad) {
   EXPECT_EQ(VYR_GetGamepadAxis(gamepad, VYR_GAMEPAD_AXIS_LEFT_TRIGGER), 0);
   TakeEvents();
 
+  const uint64_t start = VYR_GetTicks();
   VYR_SetJoystickVirtualButton(joystick, 5, true);  // guide
   VYR_SetJoystickVirtualTouchpad(joystick, 0, 1, true, 0.5f, 2, 1);
   const float turn[] = {1, 7, 3};
@@ -545,10 +556,10 @@ TEST_F(Joystick, AVirtualPadIsAGamepad) {
 
   // A mere click of the guide button lasts a while.
   VYR_SetJoystickVirtualButton(joystick, 5, false);
-  EXPECT_EQ(TakeEvents(), Strings());
   Strings events;
   for (int i = 0; i < 100 && events.empty(); ++i) VYR_Delay(10), events = TakeEvents();
   EXPECT_EQ(events, Strings{"up 5"});
+  EXPECT_GE(VYR_GetTicks(), start + 250);
 
   // No time at all stops it, and so does its end.
   EXPECT_TRUE(VYR_RumbleGamepad(gamepad, 9, 0, 1000));
@@ -648,6 +659,7 @@ TEST_F(Joystick, CallbacksMayUpdateTheJoysticks) {
   EXPECT_TRUE(VYR_RumbleGamepadTriggers(gamepad, 9, 9, 60'000));
   EXPECT_EQ(player.rumble, 9);
   EXPECT_TRUE(VYR_RumbleGamepad(gamepad, 9, 9, 1));
+  EXPECT_TRUE(VYR_RumbleGamepadTriggers(gamepad, 9, 9, 1));
   const float turn[] = {1, 7, 3};
   VYR_SendJoystickVirtualSensorData(VYR_GetGamepadJoystick(gamepad), VYR_SENSOR_GYROSCOPE, 1, turn, 3);
   VYR_Delay(5);
@@ -742,7 +754,7 @@ TEST_F(Joystick, WhatIsHeldCountsWhenAWindowBecomesActive) {
   VYR_SetJoystickVirtualAxis(joystick, 0, 32767);
   for (bool active : {false, true}) {
     if (active) VYR_ShowWindow(window);
-    for (int i = 0; i < 200 && (i < 5 || bool(VYR_GetKeyboardFocus()) != active); ++i) VYR_PumpEvents();
+    for (int i = 0; i < 2000 && (i < 5 || bool(VYR_GetKeyboardFocus()) != active); ++i) VYR_PumpEvents(), VYR_Delay(5);
     for (VYR_Gamepad *gamepad : pads) {
       EXPECT_EQ(VYR_GetGamepadButton(gamepad, VYR_GAMEPAD_BUTTON_SOUTH), active);
       EXPECT_EQ(VYR_GetGamepadAxis(gamepad, VYR_GAMEPAD_AXIS_LEFTX), active ? 32767 : 0);

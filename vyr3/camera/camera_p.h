@@ -38,6 +38,7 @@ struct VYR_CameraDriverImpl {
   CameraFrameResult (*acquire_frame)(VYR_Camera *camera, VYR_Surface *frame, uint64_t *timestamp, float *rotation);
 
   // Each frame comes back once, in any order, in whatever surface: its pixels tell which it is. The camera is locked.
+  // Applications may keep eight of them: while they have all of the driver's buffers, there is no frame yet.
   void (*release_frame)(VYR_Camera *camera, VYR_Surface *frame);
 
   void (*free_device_handle)(VYR_Camera *camera);  // the end of the camera; nobody has it open
@@ -45,6 +46,7 @@ struct VYR_CameraDriverImpl {
 
   // No thread is made for open cameras. One of the driver's calls VYR_CameraThreadIterate for each frame until that is
   // false. When the camera is lost it calls VYR_CameraThread instead, which goes on until the camera is closed.
+  // close_device waits for that thread.
   bool provides_own_thread;
 };
 

@@ -86,12 +86,15 @@ void ReleaseAll(VYR_Gamepad *gamepad) {
   }
 }
 
-// What an input that is fully on, or off, does to a binding's output.
+// What an input that is fully on, or off, does to a binding's output. Who lets go of one of two arrows may hold the
+// other.
 static void Switch(uint64_t timestamp, VYR_Gamepad *gamepad, const VYR_GamepadBinding &binding, bool on) {
+  const int output = binding.output;
   if (binding.output_type == VYR_GAMEPAD_BINDTYPE_AXIS)
-    VYR_SendGamepadAxis(timestamp, gamepad, binding.output, on ? binding.output_max : 0);
-  else
-    VYR_SendGamepadButton(timestamp, gamepad, binding.output, on);
+    VYR_SendGamepadAxis(timestamp, gamepad, output,
+                        on ? binding.output_max : VYR_GetGamepadAxis(gamepad, VYR_GamepadAxis(output)));
+  else if (on || !VYR_GetGamepadButton(gamepad, VYR_GamepadButton(output)))
+    VYR_SendGamepadButton(timestamp, gamepad, output, on);
 }
 
 // The binding that an axis drives there; without an output when there is none.
@@ -112,7 +115,7 @@ static void HandleAxis(VYR_Gamepad *gamepad, uint64_t timestamp, int axis, int v
     Switch(timestamp, gamepad, last, false);
   int output;
   if (match.output_type == VYR_GAMEPAD_BINDTYPE_BUTTON)
-    VYR_SendGamepadButton(timestamp, gamepad, match.output, IsPressed(match, value));
+    Switch(timestamp, gamepad, match, IsPressed(match, value));
   else if (match.output_type == VYR_GAMEPAD_BINDTYPE_AXIS && ScaleAxis(match, value, &output))
     VYR_SendGamepadAxis(timestamp, gamepad, match.output, output);
 }

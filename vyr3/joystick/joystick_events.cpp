@@ -54,8 +54,8 @@ bool VYR_SendJoystickAxis(uint64_t timestamp, VYR_Joystick *joystick, int number
     // A stick that lies still trembles a little.
     constexpr int kTrembles = 409;
     if (std::abs(value - axis.value) <= kTrembles && SignatureOf(joystick->guid) != 'v') return true;
-    axis.sent_initial_value = true;
-    if (!VYR_JoystickEventsBlocked()) TellAxis(timestamp, joystick, number, axis.initial_value);
+    axis.sent_initial_value = !VYR_JoystickEventsBlocked();
+    if (axis.sent_initial_value) TellAxis(timestamp, joystick, number, axis.initial_value);
   }
   if (VYR_JoystickEventsBlocked() && !GoesToRest(axis, value)) return false;
   TellAxis(timestamp, joystick, number, value);

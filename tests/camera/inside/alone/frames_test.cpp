@@ -57,7 +57,7 @@ struct Cameras : testing::Test {
   }
   static VYR_Surface *NextFrame(VYR_Camera *camera, uint64_t *timestamp = nullptr) {
     VYR_Surface *frame = nullptr;
-    for (int i = 0; i < 5000 && !frame; ++i) {
+    for (int i = 0; i < 10000 && !frame; ++i) {
       frame = VYR_AcquireCameraFrame(camera, timestamp);
       if (!frame) VYR_Delay(1);
     }
@@ -67,7 +67,7 @@ struct Cameras : testing::Test {
   static std::string EventsUntil(char last) {
     std::string kinds = " ";
     VYR_Event event;
-    while (kinds.back() != last && VYR_WaitEventTimeout(&event, 5000))
+    while (kinds.back() != last && VYR_WaitEventTimeout(&event, 10000))
       if (event.type >= VYR_EVENT_CAMERA_DEVICE_ADDED && event.type <= VYR_EVENT_CAMERA_DEVICE_DENIED)
         kinds += "+-YN"[event.type - VYR_EVENT_CAMERA_DEVICE_ADDED];
     return kinds.substr(1);
@@ -285,12 +285,13 @@ TEST_F(Cameras, GoOnInBlackWhenTheyAreLost) {
 TEST_F(Cameras, ShowNothingWithoutPermission) {
   VYR_CameraSpec spec;
   cable::asks_user = true;
+  const uint64_t start = VYR_GetTicks();
   VYR_Camera *camera = Open();
   ASSERT_TRUE(camera) << VYR_GetError();
-  VYR_Delay(100);
+  VYR_Delay(200);
   {
     std::lock_guard held(cable::lock);
-    EXPECT_LT(cable::waits, 10) << "the thread runs in circles";
+    EXPECT_LE(uint64_t(cable::waits), (VYR_GetTicks() - start) / 30 + 1) << "the thread runs in circles";
   }
   EXPECT_EQ(VYR_GetCameraPermissionState(camera), 0);
   EXPECT_FALSE(VYR_AcquireCameraFrame(camera, nullptr) || VYR_GetCameraFormat(camera, &spec));

@@ -36,12 +36,14 @@ const EventDevice kPad = {"Pad",
 
 class KernelPads : public testing::Test {
  protected:
+  // The kernel stays until the end, also when the tests are repeated, as the watch for new devices does.
   static void SetUpTestSuite() {
+    if (kernel) return;
     std::string folder = testing::TempDir() + "kernelXXXXXX";
     root = mkdtemp(folder.data());
-    kernel = new EventDevices(root);  // stays, as the watch for new devices does
+    kernel = new EventDevices(root);
+    atexit([] { std::filesystem::remove_all(root); });
   }
-  static void TearDownTestSuite() { std::filesystem::remove_all(root); }
 
   void TearDown() override {
     kernel->meanwhile = nullptr;
@@ -149,6 +151,7 @@ TEST_F(KernelPads, AllKindsOfDevicesAreThere) {
       {"Button box", Keys(BTN_TRIGGER, BTN_BASE6), {}, 12, 0, 0},
       {"Wheel", {BTN_TRIGGER}, {{ABS_X, kStick}, {ABS_Z, kTrigger}, {ABS_RZ, kTrigger}}, 1, 0, 3},
       {"Pedals", {}, {{ABS_GAS, kTrigger}, {ABS_BRAKE, kTrigger}}, 0, 0, 2},
+      {"Rudder", {}, {{ABS_X, kTrigger}, {ABS_Y, kTrigger}, {ABS_RZ, kTrigger}}, 0, 0, 3},
       {"Two hats",
        {BTN_TRIGGER},
        {{ABS_X, kStick}, {ABS_Y, kStick}, {ABS_HAT0X, kHat}, {ABS_HAT0Y, kHat}, {ABS_HAT1X, kHat}, {ABS_HAT1Y, kHat}},
@@ -156,14 +159,14 @@ TEST_F(KernelPads, AllKindsOfDevicesAreThere) {
        2,
        2},
       {"Sticks as hats",
-       {BTN_SOUTH},
-       {{ABS_HAT1X, {-30, 30, 0}}, {ABS_HAT1Y, {-30, 30, 0}}, {ABS_HAT2X, kTrigger}, {ABS_HAT2Y, kTrigger}},
+       With({BTN_SOUTH}, kCross),
+       {{ABS_HAT0X, kStick}, {ABS_HAT0Y, kStick}, {ABS_HAT2X, kTrigger}, {ABS_HAT2Y, kTrigger}},
        1,
-       0,
+       1,
        4},
       {"Drawing tablet", {BTN_0, BTN_1, BTN_SOUTH, BTN_STYLUS}, {{ABS_X, {0, 1, 0}}, {ABS_Y, {0, 1, 0}}}, -1, 0, 0},
       {"Many buttons on a wire", Keys(BTN_LEFT, BTN_TOP2), {}, -1, 0, 0},
-      {"Motion", {}, {{ABS_X, kStick}, {ABS_Y, kStick}, {ABS_Z, kStick}, {ABS_RX, kStick}}, -1, 0, 0},
+      {"Motion", {}, {{ABS_X, kStick}, {ABS_Y, kStick}, {ABS_RX, kStick}, {ABS_RZ, kStick}}, -1, 0, 0},
       {"Touchpad", {BTN_LEFT, BTN_TOUCH}, {{ABS_X, {0, 1919, 0}}, {ABS_Y, {0, 941, 0}}}, -1, 0, 0},
   };
   for (size_t i = 0; i < 2 * std::size(cases); ++i) {
@@ -306,5 +309,18 @@ TEST_F(KernelPads, ThePowerStateIsThePlugs) {
     EXPECT_EQ(VYR_GetPowerInfo(nullptr, &percent), test.state) << test.status;
     EXPECT_EQ(percent, test.percent) << test.status;
   }
+  // Of two batteries one rests while the other is used.
+  const BatteryFolder second(root / "sys/class/power_supply/BAT1");
+  for (auto [name, value] : {std::pair("type", "Battery"),
+                             {"status", "Discharging"},
+                             {"energy_full", "50000000"},
+                             {"energy_now", "20000000"},
+                             {"power_now", "-10000000"}})
+    second.Write(name, value);
+  battery.Write("status", "Not charging");
+  plug.Write("online", "0");
+  int seconds = 0;
+  EXPECT_EQ(VYR_GetPowerInfo(&seconds, nullptr), VYR_POWERSTATE_ON_BATTERY);
+  EXPECT_EQ(seconds, 7200);
 }
 }  // namespace
