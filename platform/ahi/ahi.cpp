@@ -211,8 +211,9 @@ int8_t Unit::Do(AHIRequest *request) {
 bool Unit::WaitUntil(uint64_t time, uint64_t length) {
   std::unique_lock guard(lock_);
   if (output.pace == AUDIO_SIMULATED) {
-    constexpr auto kPatience = std::chrono::milliseconds(500);
-    changed_.wait_for(guard, kPatience, [&] { return aborted_ || !length || requests_.size() > 1; });
+    // Two seconds in small steps: a machine that stands still for a while takes one of them.
+    auto goes_on = [&] { return aborted_ || !length || requests_.size() > 1; };
+    for (int i = 0; i < 200 && !goes_on(); ++i) changed_.wait_for(guard, std::chrono::milliseconds(10), goes_on);
     uint64_t now = Now();
     if (!aborted_) SkipTime(std::max(length, time > now ? time - now : 0));
     return !aborted_;
