@@ -42,3 +42,8 @@ inline bool StartsWith(VYR_IOStream *stream, const void *bytes, size_t size) {
   bool same = ReadUpTo(stream, start, size) == size && !memcmp(start, bytes, size);
   return VYR_SeekIO(stream, place, VYR_IO_SEEK_START) == place && same;
 }
+
+// Whether the stream doesn't work any more, and its error says why.
+inline bool HasFailed(VYR_IOStream *stream) {
+  return VYR_GetIOStatus(stream) == VYR_IO_STATUS_ERROR || VYR_TellIO(stream) < 0;
+}

@@ -54,8 +54,8 @@ static bool ForgetMetadata(IMG_AnimationDecoder *decoder) {
 }
 
 static bool CanBeOnePicture(IMG_AnimationDecoder *decoder) {
-  ErrorKeeper keeper;  // why the format refused it
   if (VYR_SeekIO(decoder->stream, decoder->start, VYR_IO_SEEK_START) != decoder->start) return false;
+  ErrorKeeper keeper;  // why the format refused it
   return !decoder->format || !decoder->format->is_animated || !decoder->format->is_animated(decoder->stream);
 }
 

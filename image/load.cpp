@@ -7,6 +7,7 @@
 #include "base/errors.h"
 #include "base/owner.h"
 #include "base/pixel_format.h"
+#include "base/stream.h"
 #include "format.h"
 
 static const ImageFormat *FindFormat(VYR_IOStream *source, const char *type) {
@@ -15,6 +16,7 @@ static const ImageFormat *FindFormat(VYR_IOStream *source, const char *type) {
     bool found =
         (*format)->detect ? (*format)->detect(source) : type && !VYR_CompareStringsCaseless((*format)->type, type);
     if (found) return *format;
+    if (HasFailed(source)) return nullptr;
   }
   return nullptr;
 }
@@ -24,8 +26,9 @@ VYR_Surface *IMG_LoadTypedFromStream(VYR_IOStream *source, bool closeio, const c
   bool can_seek = VYR_SeekIO(source, 0, VYR_IO_SEEK_CURRENT) >= 0;
   const ImageFormat *format = can_seek ? FindFormat(source, type) : nullptr;
   VYR_Surface *surface = format ? format->load(source) : nullptr;
+  const bool failed = !format && can_seek && HasFailed(source);  // its own error says more
   if (closeio) VYR_CloseIO(source);
-  if (!format) VYR_SetError(can_seek ? "Unsupported image format" : "Can't seek in this data source");
+  if (!format && !failed) VYR_SetError(can_seek ? "Unsupported image format" : "Can't seek in this data source");
   return surface;
 }
 

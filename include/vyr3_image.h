@@ -65,7 +65,8 @@ bool IMG_IsXV(VYR_IOStream *source);
 
 /* One format alone. The stream stays open, wherever reading ended. This library is built without AVIF and JXL.
    Icons and mouse pointers carry their other sizes as alternate images (VYR_GetSurfaceImages), pointers also
-   "VYR.surface.hotspot.x" and ".y" among their properties. */
+   "VYR.surface.hotspot.x" and ".y" among their properties. IFF pictures (LBM) get a width that 16 divides, with up to
+   15 empty columns at the right. */
 VYR_Surface *IMG_LoadAVIFFromStream(VYR_IOStream *source);
 VYR_Surface *IMG_LoadBMPFromStream(VYR_IOStream *source);
 VYR_Surface *IMG_LoadCURFromStream(VYR_IOStream *source);

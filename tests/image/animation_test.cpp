@@ -282,7 +282,7 @@ TEST(Animation, DamageGivesAnErrorOrWhatIsLeft) {
   const uint64_t end = VYR_GetTicks() + (seconds ? atoi(seconds) * 1000 : 300);
   std::mt19937 random(seconds ? std::random_device()() : 1);
   int loaded = 0, refused = 0;
-  while (VYR_GetTicks() < end) {
+  while (VYR_GetTicks() < end || loaded + refused < 50) {
     FileBytes file = files[random() % files.size()];
     for (int i = random() % 4; i >= 0; --i) {
       const size_t place = random() % file.size();

@@ -168,6 +168,9 @@ TEST(Formats, AFailingStreamGivesNoPicture) {
     VYR_IOStream *stream = Open(failing);
     EXPECT_FALSE(Picture(IMG_LoadTypedFromStream(stream, true, file.type.c_str()))) << file.name;
     EXPECT_STRNE(VYR_GetError(), "");
+    FailingFile dead = {file.bytes, 0};
+    EXPECT_FALSE(Picture(IMG_LoadFromStream(Open(dead), true))) << file.name;
+    EXPECT_STREQ(VYR_GetError(), "Error reading from datastream");  // and not "Unsupported image format"
   }
 }
 
@@ -222,7 +225,7 @@ TEST(Formats, DamageGivesAnErrorOrAPicture) {
   const uint64_t end = VYR_GetTicks() + (seconds ? atoi(seconds) * 1000 : 500);
   std::mt19937 random(seconds ? std::random_device()() : 1);
   int loaded = 0, refused = 0;
-  while (VYR_GetTicks() < end) {
+  while (VYR_GetTicks() < end || loaded + refused < 50) {
     File file = files[random() % files.size()];
     for (int i = random() % 4; i >= 0; --i) {
       size_t at = random() % std::min(file.bytes.size(), random() % 2 ? 64 : file.bytes.size());

@@ -261,7 +261,7 @@ TEST(PictureFile, DamageGivesAnErrorOrAPicture) {
   std::mt19937 random(seconds ? std::random_device()() : 1);
   int loaded = 0, refused = 0;
   std::vector<uint8_t> pixels(35 * 19 * 4);
-  while (VYR_GetTicks() < end) {
+  while (VYR_GetTicks() < end || loaded + refused < 50) {
     FileBytes file = files[random() % files.size()];
     for (int i = random() % 4; i >= 0; --i) {
       size_t at = random() % file.size();

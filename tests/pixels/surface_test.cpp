@@ -153,6 +153,14 @@ TEST(Surfaces, KeepAlternateImages) {
   EXPECT_FALSE(VYR_SurfaceHasAlternateImages(icon.get()));
 }
 
+// They were freed twice.
+TEST(Surfaces, MayBeDestroyedByTheirProperties) {
+  VYR_Surface *surface = VYR_CreateSurface(4, 4, VYR_PIXELFORMAT_XRGB8888);
+  auto destroy = [](void *, void *value) { VYR_DestroySurface(static_cast<VYR_Surface *>(value)); };
+  VYR_SetPointerPropertyWithCleanup(VYR_GetSurfaceProperties(surface), "own", surface, destroy, nullptr);
+  VYR_DestroySurface(surface);
+}
+
 // What they knew of their formats was once freed then.
 TEST(Surfaces, SurviveTheEndOfTheLibrary) {
   Picture picture = Noise(9, 9, VYR_PIXELFORMAT_XRGB8888), screen = Empty(9, 9, VYR_PIXELFORMAT_XRGB8888);

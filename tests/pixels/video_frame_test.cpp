@@ -49,6 +49,19 @@ TEST(VideoFrame, KeepsThePictureInEveryLayout) {
   }
 }
 
+// Words at odd addresses were read and written as if they weren't.
+TEST(VideoFrame, TakesPixelsFromAnywhere) {
+  Picture picture = Slope(17, 9), frame = Converted(picture.get(), VYR_PIXELFORMAT_IYUV);
+  Picture back = Converted(frame.get(), VYR_PIXELFORMAT_ARGB8888);
+  constexpr int kPitch = 17 * 4 + 1;
+  std::vector<uint8_t> odd(1 + 9 * kPitch), planes(size_t(17 * 9 + 2 * 9 * 5));
+  for (int y = 0; y < 9; ++y) memcpy(&odd[size_t(1 + y * kPitch)], Row(picture.get(), y), 17 * 4);
+  ASSERT_TRUE(VYR_ConvertPixels(17, 9, picture->format, &odd[1], kPitch, frame->format, planes.data(), 17));
+  EXPECT_EQ(memcmp(planes.data(), frame->pixels, planes.size()), 0);
+  ASSERT_TRUE(VYR_ConvertPixels(17, 9, frame->format, planes.data(), 17, back->format, &odd[1], kPitch));
+  for (int y = 0; y < 9; ++y) EXPECT_EQ(memcmp(&odd[size_t(1 + y * kPitch)], Row(back.get(), y), 17 * 4), 0) << y;
+}
+
 TEST(VideoFrame, ClampsColoursThatRGBDoesNotHave) {
   // Yellow beside black in real video once gave blue speckles.
   struct {

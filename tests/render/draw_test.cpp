@@ -200,15 +200,25 @@ TEST(Drawing, NothingIsThinnerThanAPixel) {
 // What goes far beyond all edges once ended at the upper left one, since place and size were bounded apart.
 TEST(Drawing, EverythingIsEverywhere) {
   const VYR_Rect everything = {-1000000000, -1000000000, 2000000000, 2000000000};
-  for (bool clip : {false, true}) {
+  const VYR_FRect all = {-1e9f, -1e9f, 2e9f, 2e9f};
+  enum { kViewport, kClipRect, kFill, kCopy };
+  for (int what : {kViewport, kClipRect, kFill, kCopy}) {
     Canvas canvas(32, 20);
+    VYR_Texture *dot = VYR_CreateTexture(canvas.renderer, VYR_PIXELFORMAT_XRGB8888, VYR_TEXTUREACCESS_STATIC, 1, 1);
+    const uint32_t color = 0xFF010203;
+    VYR_UpdateTexture(dot, nullptr, &color, 4);
     VYR_SetRenderScale(canvas.renderer, 3, 3);  // beyond what an int holds
     VYR_SetRenderDrawColor(canvas.renderer, 1, 2, 3, 255);
-    clip ? VYR_SetRenderClipRect(canvas.renderer, &everything) : VYR_SetRenderViewport(canvas.renderer, &everything);
-    VYR_RenderFillRect(canvas.renderer, nullptr);
+    if (what == kViewport) VYR_SetRenderViewport(canvas.renderer, &everything);
+    if (what == kClipRect) VYR_SetRenderClipRect(canvas.renderer, &everything);
+    if (what == kCopy)
+      VYR_RenderTexture(canvas.renderer, dot, nullptr, &all);
+    else
+      VYR_RenderFillRect(canvas.renderer, what == kFill ? &all : nullptr);
     VYR_Surface *picture = VYR_RenderReadPixels(canvas.renderer, &everything);
     ASSERT_TRUE(picture && picture->w == 32 && picture->h == 20) << VYR_GetError();
-    for (int i = 0; i < 32 * 20; ++i) ASSERT_EQ(Canvas::ColorAt(picture, i % 32, i / 32), 0x010203u) << i;
+    for (int i = 0; i < 32 * 20; ++i)
+      ASSERT_EQ(Canvas::ColorAt(picture, i % 32, i / 32), 0x010203u) << what << " " << i;
     VYR_DestroySurface(picture);
   }
 }

@@ -39,6 +39,7 @@ Handle *New(const char *name) {
 }
 
 inline VYR_GPUDevice MakeDevice(bool debug_mode) {
+  calls.clear(), memory.clear();  // of an earlier one
   VYR_GPUDevice d = {};
   d.driver_name = "notes";
   d.shader_formats = 2;

@@ -250,8 +250,9 @@ inline void DrawAtRandom(VYR_Renderer *renderer, VYR_Texture *sprite, unsigned s
   for (int i = number(1, 9); i; --i) {
     const VYR_FRect place = {float(number(-5, 60)), float(number(-5, 60)), float(number(-1, 1) * 24), 24};
     const VYR_Rect area = {number(-10, 40), number(-10, 40), number(0, 80), number(0, 80)};
-    const VYR_Rect everything = {-1000000000, -1000000000, 2000000000, 2000000000},
-                   *areas[] = {nullptr, &area, &area, &everything};
+    const VYR_Rect everything = {-1000000000, -1000000000, 2000000000, 2000000000}, nothing = {1000000000, 0, 9, 9},
+                   *areas[] = {nullptr, &area, &area, &everything, &nothing};
+    const VYR_FRect all = {-1e9f, -1e9f, 2e9f, 2e9f}, *places[] = {nullptr, &place, &place, &all};
     const float scale = float(number(1, 4)) / (logical ? 2 : 1);
     VYR_SetRenderDrawColor(renderer, uint8_t(number(50, 255)), 90, 200, 255);
     switch (number(0, 9)) {
@@ -267,16 +268,16 @@ inline void DrawAtRandom(VYR_Renderer *renderer, VYR_Texture *sprite, unsigned s
         VYR_SetRenderScale(renderer, scale, scale);
         break;
       case 3:
-        VYR_SetRenderViewport(renderer, areas[number(0, 3)]);
+        VYR_SetRenderViewport(renderer, areas[number(0, 4)]);
         break;
       case 4:
-        VYR_SetRenderClipRect(renderer, areas[number(0, 3)]);
+        VYR_SetRenderClipRect(renderer, areas[number(0, 4)]);
         break;
       case 5:
         VYR_FlushRenderer(renderer);
         break;
       case 6:
-        VYR_RenderFillRect(renderer, number(0, 2) ? &place : nullptr);
+        VYR_RenderFillRect(renderer, places[number(0, 3)]);
         break;
       case 7:
         VYR_RenderDebugText(renderer, place.x, place.y, "Text");

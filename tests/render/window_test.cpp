@@ -136,17 +136,29 @@ TEST_F(RendererOnWindow, LeavesTheSurfaceToTheWindow) {
   }
 }
 
-// The renderer and the texture were freed twice.
-TEST(RendererOnSurface, MayBeDestroyedByItsProperties) {
-  Canvas canvas(4, 4);
-  VYR_Texture *texture = VYR_CreateTexture(canvas.renderer, VYR_PIXELFORMAT_XRGB8888, VYR_TEXTUREACCESS_STATIC, 4, 4);
-  auto destroy_texture = [](void *, void *value) { VYR_DestroyTexture(static_cast<VYR_Texture *>(value)); };
-  auto destroy_renderer = [](void *, void *value) { VYR_DestroyRenderer(static_cast<VYR_Renderer *>(value)); };
-  VYR_SetPointerPropertyWithCleanup(VYR_GetTextureProperties(texture), "own", texture, destroy_texture, nullptr);
-  VYR_SetPointerPropertyWithCleanup(VYR_GetRendererProperties(canvas.renderer), "own", canvas.renderer,
-                                    destroy_renderer, nullptr);
-  VYR_DestroyTexture(texture);
-  VYR_DestroyRenderer(canvas.renderer);
+// What had gone in a clean-up was freed twice.
+TEST_F(RendererOnWindow, MayBeDestroyedByItsProperties) {
+  struct Picture {
+    VYR_Window *window = VYR_CreateWindow("", 9, 9, 0);
+    VYR_Renderer *renderer = VYR_CreateRenderer(window, nullptr);
+    VYR_Texture *texture = VYR_CreateTexture(renderer, VYR_PIXELFORMAT_RGB24, VYR_TEXTUREACCESS_STATIC, 4, 4);
+    void Destroy(int first) {
+      if (first == 0) VYR_DestroyWindow(window);
+      if (first <= 1) VYR_DestroyRenderer(renderer);
+      VYR_DestroyTexture(texture);
+      VYR_DestroyRenderer(renderer);
+      VYR_DestroyWindow(window);
+    }
+  };
+  for (bool by_texture : {false, true}) {
+    for (int first = 0; first < 3; ++first) {
+      Picture picture;
+      VYR_SetPointerPropertyWithCleanup(
+          by_texture ? VYR_GetTextureProperties(picture.texture) : VYR_GetRendererProperties(picture.renderer), "all",
+          &picture, [](void *, void *all) { static_cast<Picture *>(all)->Destroy(2); }, nullptr);
+      picture.Destroy(first);
+    }
+  }
 }
 
 // The software driver once showed the whole picture, and before that the shape itself.
@@ -225,13 +237,13 @@ TEST_F(RendererOnWindow, KeepsThePace) {
   EXPECT_GE(time(6), 75u);  // five intervals of a sixtieth of a second
   EXPECT_FALSE(VYR_SetRenderVSync(renderer, 2));
   ASSERT_TRUE(VYR_SetRenderVSync(renderer, 0));
-  EXPECT_LT(time(60), 900u);
+  EXPECT_LT(time(600), 9000u);
 
   // A renderer on a surface has no display to wait for.
   Canvas canvas(4, 4);
   renderer = canvas.renderer;
   EXPECT_FALSE(VYR_SetRenderVSync(renderer, 1));
-  EXPECT_LT(time(60), 900u);
+  EXPECT_LT(time(600), 9000u);
 }
 
 TEST(RendererWithoutMemory, FailsAndLeavesNothing) {

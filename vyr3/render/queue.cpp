@@ -225,8 +225,11 @@ bool QueueRotated(VYR_Renderer *renderer, RenderTexture *texture, const VYR_FRec
 static bool QueueRectsAsGeometry(VYR_Renderer *renderer, const VYR_FRect *rects, int count) {
   List<VYR_FPoint> corners;
   List<uint32_t> indices;
+  // Of rectangles that mean everything, some drivers lose a half.
+  auto near = [](float edge) { return std::clamp(edge, -0x1p24f, 0x1p24f); };
   for (uint32_t i = 0; i < uint32_t(count); ++i) {
-    float left = rects[i].x, top = rects[i].y, right = left + rects[i].w, bottom = top + rects[i].h;
+    const VYR_FRect &rect = rects[i];
+    float left = near(rect.x), top = near(rect.y), right = near(rect.x + rect.w), bottom = near(rect.y + rect.h);
     VYR_FPoint square[] = {{left, top}, {right, top}, {right, bottom}, {left, bottom}};
     uint32_t first = 4 * i, order[] = {first, first + 1, first + 2, first, first + 2, first + 3};
     corners.Append(square, 4);

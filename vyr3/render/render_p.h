@@ -189,6 +189,7 @@ struct VYR_Renderer {
   int line_method;  // 0 points, 1 lines, 2 geometry
   VYR_ScaleMode scale_mode;
   RenderTexture *textures;
+  RenderTexture *ended_textures;  // only their records and properties are left
   RenderTexture *target;
   VYR_Mutex *target_mutex;
   VYR_HashTable *palettes;  // VYR_Palette to its VYR_TexturePalette
@@ -372,7 +373,9 @@ VYR_PixelFormat ClosestTextureFormat(const VYR_Renderer *renderer, VYR_PixelForm
                                      bool indexed);
 // Before every drawing with a texture: brings its colours up to date. False with an error when it has no palette.
 bool VYR_UpdateTexturePalette(RenderTexture *texture);
+// With its renderer (is_destroying), the record stays: the renderer frees it when nothing else is left to do.
 void VYR_DestroyTextureInternal(RenderTexture *texture, bool is_destroying);
+void FreeTextureRecord(RenderTexture *texture);
 
 // A renderer to show what is drawn into a window's surface: never by a driver that draws there itself. names may be
 // empty, for any.

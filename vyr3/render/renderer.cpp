@@ -373,7 +373,13 @@ void VYR_DestroyRendererWithoutFreeing(VYR_Renderer *renderer) {
   VYR_DestroyMutex(renderer->target_mutex);
   VYR_FreeMemory(renderer->vertex_data);
   VYR_FreeMemory(renderer->texture_formats);
-  VYR_DestroyProperties(renderer->props);
+  // Last, as clean-ups may destroy anything, this record too.
+  VYR_PropertiesID properties = renderer->props;
+  for (RenderTexture *texture = renderer->ended_textures, *next; texture; texture = next) {
+    next = texture->next;
+    FreeTextureRecord(texture);
+  }
+  VYR_DestroyProperties(properties);
 }
 
 // Many programs end their objects in an order of their own, after VYR_Quit even: so this checks more than the hint

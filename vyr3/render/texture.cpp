@@ -338,8 +338,7 @@ void VYR_DestroyTexture(VYR_Texture *texture) {
 void VYR_DestroyTextureInternal(RenderTexture *texture, bool is_destroying) {
   VYR_Renderer *renderer = texture->renderer;
   if (texture->public_palette) VYR_SetTexturePalette(texture, nullptr);
-  VYR_SetObjectValid(texture, VYR_OBJECT_TEXTURE, false);  // a clean-up of its properties may destroy it, too
-  VYR_DestroyProperties(texture->props);
+  VYR_SetObjectValid(texture, VYR_OBJECT_TEXTURE, false);
   if (!is_destroying) {
     if (texture == renderer->target) VYR_SetRenderTarget(renderer, nullptr);
     FinishCommandsOf(renderer, texture->last_command_generation);
@@ -351,5 +350,13 @@ void VYR_DestroyTextureInternal(RenderTexture *texture, bool is_destroying) {
   renderer->ops.destroy_texture(renderer, texture);
   VYR_DestroySurface(texture->palette_surface);
   VYR_DestroySurface(texture->locked_surface);
+  if (!is_destroying) return FreeTextureRecord(texture);
+  texture->next = renderer->ended_textures;
+  renderer->ended_textures = texture;
+}
+
+// The clean-ups of its properties may still look at it, and destroy anything else, the renderer too.
+void FreeTextureRecord(RenderTexture *texture) {
+  VYR_DestroyProperties(texture->props);
   VYR_FreeMemory(texture);
 }

@@ -12,11 +12,13 @@
 #include "window_graphics_p.h"
 #include "window_p.h"
 
-// Renderers first: they may still draw into the surface.
-static void DestroyContents(VYR_Window *window) {
+// Renderers first: they may still draw into the surface. Clean-ups of their properties may destroy the window.
+static void DestroyContents(const WindowRef &ref) {
+  VYR_Window *window = ref.Get();
   while (window->renderer_count) {
     VYR_Renderer *renderer = window->renderers[window->renderer_count - 1];
     kWindowRendering.end_renderer(renderer);
+    if (ref.Gone()) return;
     VYR_RemoveWindowRenderer(window, renderer);
   }
   VYR_DestroyWindowSurface(window);
@@ -66,7 +68,8 @@ void VYR_DestroyWindow(VYR_Window *window) {
 
   // No watcher runs from here on, which could give it contents again.
   VYR_VideoDevice *device = VYR_GetVideoDevice();
-  DestroyContents(window);
+  DestroyContents(ref);
+  if (ref.Gone()) return;
   DestroyInDriver(device, window);
   Unlink(device, window);
   ReleaseDisplays(window, 0);

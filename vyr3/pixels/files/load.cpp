@@ -91,8 +91,10 @@ VYR_Surface *VYR_LoadSurfaceFromStream(VYR_IOStream *stream, bool close_stream) 
   if (!stream) return InvalidParameter("src"), nullptr;
   if (VYR_IsBMP(stream)) return VYR_LoadBMPFromStream(stream, close_stream);
   if (VYR_IsPNG(stream)) return VYR_LoadPNGFromStream(stream, close_stream);
+  const bool failed = HasFailed(stream);
   if (close_stream) VYR_CloseIO(stream);
-  return VYR_SetError("Unsupported image format"), nullptr;
+  if (!failed) VYR_SetError("Unsupported image format");
+  return nullptr;
 }
 
 static VYR_Surface *LoadFile(const char *file, VYR_Surface *(*load)(VYR_IOStream *, bool)) {

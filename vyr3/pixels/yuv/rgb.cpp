@@ -90,6 +90,12 @@ bool ConvertToRGB(const YUVPlanes &from, int width, int height, VYR_PixelFormat 
   return true;
 }
 
+// Whether all pixels lie where the loops may take them as words.
+bool AreWords(VYR_PixelFormat format, const void *pixels, int pitch) {
+  const uintptr_t bytes = BytesOf(format), word = bytes & -bytes;
+  return (reinterpret_cast<uintptr_t>(pixels) | uintptr_t(pitch)) % word == 0;
+}
+
 // Whether red, green and blue mean the same light in both.
 bool SameColors(VYR_Colorspace a, VYR_Colorspace b) {
   return ColorspaceTransfer(a) == ColorspaceTransfer(b) && ColorspacePrimaries(a) == ColorspacePrimaries(b);
@@ -112,7 +118,8 @@ bool VYR_ConvertPixels_YUV_to_RGB(int width, int height, VYR_PixelFormat source_
   PixelOrder order;
   if (deep && format == VYR_PIXELFORMAT_XBGR2101010 && SameColors(source_colorspace, colorspace))
     return ConvertP010ToRGB(from, to, pitch, width, height, type), true;
-  if (!deep && FindOrder(format, &order)) return ConvertToRGB(from, width, height, format, order, to, pitch, type);
+  if (!deep && FindOrder(format, &order) && AreWords(format, to, pitch))
+    return ConvertToRGB(from, width, height, format, order, to, pitch, type);
 
   OwnedMemory<uint8_t> frame(AllocateFrame(width, height));
   if (!frame) return false;
@@ -165,6 +172,7 @@ bool VYR_ConvertPixels_RGB_to_YUV(int width, int height, VYR_PixelFormat source_
   bool deep = format == VYR_PIXELFORMAT_P010;
   bool ready = deep ? source_format == VYR_PIXELFORMAT_XBGR2101010 && SameColors(source_colorspace, colorspace)
                     : source_format == VYR_PIXELFORMAT_ARGB8888 || source_format == VYR_PIXELFORMAT_XRGB8888;
+  ready = ready && AreWords(source_format, source, source_pitch);
   OwnedMemory<uint8_t> frame;
   if (!ready) {
     frame.Reset(AllocateFrame(width, height));

@@ -130,15 +130,17 @@ static void SetViewport(VYR_Renderer *renderer) {
   state.viewport_dirty = false;
 }
 
-static void SetClip(GL_RenderData *data) {
+static void SetClip(VYR_Renderer *renderer) {
+  GL_RenderData *data = GL_DataOf(renderer);
   GL_DrawState &state = data->state;
   if (state.cliprect_enabled_dirty)
     state.cliprect_enabled ? data->glEnable(GL_SCISSOR_TEST) : data->glDisable(GL_SCISSOR_TEST);
   state.cliprect_enabled_dirty = false;
   if (!state.cliprect_enabled || !state.cliprect_dirty) return;
   const VYR_Rect &view = state.viewport, &clip = state.cliprect;
-  const int y = view.y + clip.y, w = std::max(clip.w, 0), h = std::max(clip.h, 0);  // a scale may be negative
-  data->glScissor(view.x + clip.x, state.target ? y : state.drawable_h - y - h, w, h);
+  VYR_Rect seen;  // far outside, GL loses its way
+  if (!GetVisibleViewport(renderer, {view.x + clip.x, view.y + clip.y, clip.w, clip.h}, &seen)) seen = {};
+  data->glScissor(seen.x, state.target ? seen.y : state.drawable_h - seen.y - seen.h, seen.w, seen.h);
   state.cliprect_dirty = false;
 }
 
@@ -159,7 +161,7 @@ static void SetDrawState(VYR_Renderer *renderer, const VYR_RenderCommand *comman
   GL_DrawState &state = data->state;
   const bool textured = command->data.draw.texture;
   if (state.viewport_dirty) SetViewport(renderer);
-  SetClip(data);
+  SetClip(renderer);
   SetBlending(data, command->data.draw.blend);
   if (data->shaders && (state.shader != shader || state.shader_params != params)) {
     GL_SelectShader(data->shaders, shader, params);

@@ -81,8 +81,9 @@ void FindAngle(double angle, double *cosine, double *sine) {
 bool Cover(double low, double high, int clip, int clip_size, int *first, int *count) {
   *first = std::max(SaturateToInt<int>(std::ceil(low - 0.5)), clip);
   int last = std::min(FloorToInt<int>(high - 0.5), clip + clip_size - 1);
+  if (last < *first) return false;
   *count = last - *first + 1;
-  return last >= *first;
+  return true;
 }
 
 bool Walk::Plan(const TurnedCopy &copy, const VYR_Rect &clip) {

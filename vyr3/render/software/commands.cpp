@@ -25,7 +25,18 @@ bool CopyScaled(VYR_Surface *source, VYR_Rect from, VYR_Surface *surface, VYR_Re
   const VYR_Rect &clip = Inside(surface)->clip_rect;
   CutAxis(&from.x, &from.w, &to.x, &to.w, clip.x, clip.w);
   CutAxis(&from.y, &from.h, &to.y, &to.h, clip.y, clip.h);
-  return VYR_BlitSurfaceScaled(source, &from, surface, &to, mode);
+  const bool wide = to.w >= 65536, high = to.h >= 65536;
+  if ((!wide && !high) || from.w < 1 || from.h < 1) return VYR_BlitSurfaceScaled(source, &from, surface, &to, mode);
+
+  // A few huge texels are left. Divided into smaller ones, they can be cut again.
+  SurfaceView part(Inside(source));
+  part.pixels = PixelsOf(&part) + ptrdiff_t(from.y) * part.pitch + ptrdiff_t(from.x) * BytesOf(part.format);
+  part.w = from.w, part.h = from.h;
+  const VYR_BlitInfo &settings = Inside(source)->map.info;
+  VYR_BlitInfo &own = part.map.info;
+  own.flags = settings.flags, own.r = settings.r, own.g = settings.g, own.b = settings.b, own.a = settings.a;
+  OwnedSurface larger(VYR_ScaleSurface(&part, wide ? from.w * 64 : from.w, high ? from.h * 64 : from.h, mode));
+  return larger && CopyScaled(larger.Get(), {0, 0, larger->w, larger->h}, surface, to, mode);
 }
 
 class CommandRunner {

@@ -117,11 +117,11 @@ static bool QueuePoints(VYR_Renderer *renderer, VYR_RenderCommand *command, cons
   return stored;
 }
 
-// What begins where something else ends leaves no gap, and covers nothing of it.
+// What begins where something else ends leaves no gap, and covers nothing of it. What covers everything still does, as
+// each edge is bounded by itself.
 static void ToPixels(float start, float length, int *first, int *count) {
-  double from = double(start) + kAlmost;
   *first = Floored(start);
-  *count = Bounded(SaturateToInt<int>(std::floor(from + length) - std::floor(from)));
+  *count = Floored(double(start) + length) - *first;
   if (*count < 0) *first += *count, *count = -*count;
 }
 static VYR_Rect ToRect(const VYR_FRect &rect) {

@@ -8,7 +8,7 @@
 
 // What calculating left just below a whole number counts as that number.
 inline constexpr float kAlmost = 1.0f / 128;
-inline int Floored(float place) { return Bounded(FloorToInt<int>(place + kAlmost)); }
+inline int Floored(double place) { return Bounded(FloorToInt<int>(place + kAlmost)); }
 inline int Truncated(float place) { return Bounded(SaturateToInt<int>(place + std::copysign(kAlmost, place))); }
 inline VYR_Rect Truncated(const VYR_FRect &rect) {
   return {Truncated(rect.x), Truncated(rect.y), Truncated(rect.w), Truncated(rect.h)};
