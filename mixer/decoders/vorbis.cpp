@@ -1,4 +1,6 @@
 // Ogg Vorbis files through vorbisfile.library. One thread a track.
+#include <cerrno>
+
 #include "../codecs.h"
 #include "base/errors.h"
 #include "base/owner.h"
@@ -46,8 +48,14 @@ static bool SetVorbisError(const char *function, long code) {
   return VYR_SetError("%s: unknown error %d", function, int(code));
 }
 
-static size_t Read(void *to, size_t size, size_t count, void *io) {
-  return size && count ? VYR_ReadIO(static_cast<VYR_IOStream *>(io), to, size * count) / size : 0;
+// Sets errno when it fails, as fread does: else vorbisfile takes that for the file's end, and may read there for ever.
+static size_t Read(void *to, size_t size, size_t count, void *userdata) {
+  auto *io = static_cast<VYR_IOStream *>(userdata);
+  if (!size || !count) return 0;
+  const size_t got = VYR_ReadIO(io, to, size * count);
+  const VYR_IOStatus status = VYR_GetIOStatus(io);
+  errno = !got && (status == VYR_IO_STATUS_ERROR || status == VYR_IO_STATUS_NOT_READY) ? EIO : 0;
+  return got / size;
 }
 static int Seek(void *io, int64_t offset, int whence) {
   return VYR_SeekIO(static_cast<VYR_IOStream *>(io), offset, whence) < 0 ? -1 : 0;

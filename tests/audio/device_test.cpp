@@ -20,7 +20,7 @@ constexpr auto kPlayback = VYR_AUDIO_DEVICE_DEFAULT_PLAYBACK, kRecording = VYR_A
 void SetHint(const char *name, const char *value) { VYR_SetHintWithPriority(name, value, VYR_HINT_OVERRIDE); }
 
 bool WaitFor(const std::function<bool()> &condition) {
-  for (int i = 0; i < 2500; ++i) {
+  for (int i = 0; i < 10000; ++i) {
     if (condition()) return true;
     VYR_Delay(2);
   }

@@ -157,6 +157,7 @@ TEST(WaveFiles, AreReadAsTheHintsSay) {
       {good, nullptr, nullptr, 1000, nullptr},
       {Bytes(good.begin() + 8, good.end()), nullptr, nullptr, 1000, nullptr},  // no RIFF around it
       {Wav({pcm, data}, 0), nullptr, nullptr, 1000, nullptr},
+      {Wav({pcm, Chunk("data", Bytes(4000), 0)}, 0), nullptr, nullptr, 1000, nullptr},  // an interrupted recording
       {Wav({pcm, data}, 0), kRiff, "force", 0, "Missing fmt chunk in WAVE file"},
       {Wav({pcm, data}, 20), nullptr, nullptr, 0, "Missing data chunk in WAVE file"},
       {Wav({pcm, data}, 20), kRiff, "ignore", 1000, nullptr},

@@ -326,7 +326,7 @@ TEST_F(CodecsTest, ModulesMayHaveAnEmptyMessage) {
 
 // A file can't be moved behind its end, as the library asks for.
 TEST_F(CodecsTest, ModulesMayLackTheirEnd) {
-  const Bytes file = FastModule().substr(0, FastModule().size() - 5000), path = testing::TempDir() + "cut.xm";
+  const Bytes file = FastModule().substr(0, FastModule().size() - 5000), path = "T:cut.xm";
   ASSERT_TRUE(VYR_SaveFile(path.c_str(), file.data(), file.size())) << VYR_GetError();
   MIX_AudioDecoder *decoder = MIX_CreateAudioDecoder(path.c_str(), 0);
   ASSERT_TRUE(decoder) << VYR_GetError();

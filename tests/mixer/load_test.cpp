@@ -251,32 +251,36 @@ TEST_F(Loading, FailsWhereADriveDoes) {
   EXPECT_FALSE(MIX_CreateAudioDecoderFromStream(OpenCounted(module, &closed, &broken), true, 0));
 }
 
-// With one read missing, a decoder once took what was left for a sound of another kind or length.
+// With one read missing, a decoder once took what was left for a sound of another kind or length. With a drive that was
+// gone, another one read for ever.
 TEST_F(Loading, FailsWithAnyRead) {
   if (!HasAllCodecs()) GTEST_SKIP() << "without all codecs";
   struct Source {
     VYR_IOStream *memory;
     int reads_left;
+    bool comes_back;
   };
   VYR_IOStreamInterface functions = OverMemory<Source>();
   functions.read = [](void *userdata, void *buffer, size_t size, VYR_IOStatus *status) {
     auto source = static_cast<Source *>(userdata);
-    if (!source->reads_left--) return *status = VYR_IO_STATUS_ERROR, size_t{0};
+    const int left = source->reads_left--;
+    if (source->comes_back ? !left : left <= 0) return *status = VYR_IO_STATUS_ERROR, size_t{0};
     const size_t got = VYR_ReadIO(source->memory, buffer, size);
     if (got < size) *status = VYR_GetIOStatus(source->memory);
     return got;
   };
-  for (const char *name : {"song.ogg", "song.opus", "ramp.oga", "song.mp3"}) {
-    const Bytes file = ReadFile(name);
-    bool loaded = false;
-    for (int reads = 0; !loaded; ++reads) {
-      Source source = {VYR_IOFromConstMem(file.data(), file.size()), reads};
-      VYR_IOStream *io = VYR_OpenIO(&functions, &source);
-      loaded = MIX_LoadAudioFromStream(nullptr, io, false, true);
-      EXPECT_TRUE(!loaded || source.reads_left >= 0) << name << " without read " << reads;
-      VYR_CloseIO(source.memory);
+  for (const char *name : {"song.ogg", "song.opus", "ramp.oga", "song.mp3"})
+    for (bool comes_back : {true, false}) {
+      const Bytes file = ReadFile(name);
+      bool loaded = false;
+      for (int reads = 0; !loaded; ++reads) {
+        Source source = {VYR_IOFromConstMem(file.data(), file.size()), reads, comes_back};
+        VYR_IOStream *io = VYR_OpenIO(&functions, &source);
+        loaded = MIX_LoadAudioFromStream(nullptr, io, false, true);
+        EXPECT_TRUE(!loaded || source.reads_left >= 0) << name << " without read " << reads;
+        VYR_CloseIO(source.memory);
+      }
     }
-  }
 }
 
 // Sounds once became endless, as the number of their loops was lost.

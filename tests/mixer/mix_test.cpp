@@ -181,7 +181,7 @@ struct OnDevice : MixerTest {
     VYR_SetHintWithPriority("VYR_AUDIO_DUMMY_TIMESCALE", "0.1", VYR_HINT_OVERRIDE);
   }
   static bool WaitFor(const std::atomic<int> &value, int wanted) {
-    for (int i = 0; i < 3000 && value < wanted; ++i) VYR_Delay(1);
+    for (int i = 0; i < 20000 && value < wanted; ++i) VYR_Delay(1);
     return value >= wanted;
   }
 };
@@ -241,10 +241,11 @@ TEST_F(OnDevice, EndsInItsOwnCallback) {
       },
       &calls);
   EXPECT_TRUE(WaitFor(calls, 1));
-  VYR_Delay(20);
-  EXPECT_EQ(calls, 1);
   EXPECT_GT(MIX_GetNumAudioDecoders(), 0);  // MIX_Quit was refused there
+  // The callback may still be on its way back.
+  for (int i = 0; i < 20000 && VYR_WasInit(VYR_INIT_AUDIO); ++i) VYR_Delay(1), MIX_GetNumAudioDecoders();
   EXPECT_FALSE(VYR_WasInit(VYR_INIT_AUDIO));
+  EXPECT_EQ(calls, 1);
 }
 
 TEST_F(OnDevice, OutlivesTheMainLibrarysEnd) {

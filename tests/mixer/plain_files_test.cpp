@@ -41,10 +41,12 @@ TEST_F(AIFF, IsReadInEveryEncoding) {
       {8, "raw ", "\x80\xFF", {0, 32512}},
       {8, "sowt", "\x80\x01", {-32768, 256}},
       {8, "alaw", "\xD5\x2A", {8, -32256}},
+      {8, "ALAW", "\xD5\x2A", {8, -32256}},
       {8, "ulaw", Bytes("\xFF\x00", 2), {0, -32124}},
       {16, nullptr, "\x12\x34\xFF\xFE", {0x1234, -2}},
       {16, "NONE", "\x12\x34\xFF\xFE", {0x1234, -2}},
       {16, "sowt", "\x34\x12\xFE\xFF", {0x1234, -2}},
+      {16, "alaw", "\xD5\x2A", {8, -32256}},
       {16, "ULAW", Bytes("\xFF\x00", 2), {0, -32124}},
       {24, nullptr, "\x12\x34\x56\xFF\xFE\x01", {0x1234, -2}},
       {24, "sowt", "\x56\x34\x12\x01\xFE\xFF", {0x1234, -2}},
@@ -137,7 +139,7 @@ TEST_F(AU, MayHaveNoHeaderWhenItsNameSaysSo) {
   EXPECT_EQ(decoded.spec.freq, 8000);
   EXPECT_EQ(decoded.samples, std::vector<int>(30));
 
-  const Bytes path = testing::TempDir() + "old.au";
+  const Bytes path = "T:old.au";
   ASSERT_TRUE(VYR_SaveFile(path.c_str(), bytes.data(), bytes.size())) << VYR_GetError();
   MIX_AudioDecoder *decoder = MIX_CreateAudioDecoder(path.c_str(), 0);
   EXPECT_TRUE(decoder) << VYR_GetError();

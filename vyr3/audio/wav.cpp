@@ -63,6 +63,7 @@ bool ReadRiffHeader(WaveFile *file, int64_t start, int64_t *first_chunk) {
     uint8_t form[4];
     if (!ReadAll(file->stream, form, sizeof form)) return VYR_SetError("Could not read RIFF form type");
     if (ReadU32LE(form) != Id("WAVE")) return VYR_SetError("RIFF form type is not WAVE (not a Waveform file)");
+    file->interrupted = policy == kIgnoreZero && !riff.length;
   } else if (riff.id == Id("WAVE")) {
     riff = {riff.id, 0, start};
   } else {
@@ -90,6 +91,7 @@ bool LookAtChunk(WaveFile *file) {
     if (!file->format_chunk.id && file->data_chunk.id) return VYR_SetError("fmt chunk after data chunk in WAVE file");
     if (!file->format_chunk.id) file->format_chunk = chunk;
   } else if (chunk.id == Id("data")) {
+    if (file->interrupted && !chunk.length) chunk.length = UINT32_MAX;
     if (file->stream_size > 0)
       chunk.length = uint32_t(std::clamp<int64_t>(file->stream_size - chunk.position, 0, chunk.length));
     if (!file->data_chunk.id) file->data_chunk = chunk;

@@ -24,6 +24,7 @@ struct WaveFile {
   WaveTruncation truncation;
   WaveFactPolicy fact_policy;
 
+  bool interrupted;  // while it was recorded: the sizes are still 0
   int64_t riff_end;
   bool riff_size_used;
   WaveChunk chunk;  // being worked on

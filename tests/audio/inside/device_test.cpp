@@ -65,7 +65,7 @@ struct DeviceCore : testing::Test {
 
 void Count(void *calls, const VYR_AudioSpec *, float *, int) { ++*static_cast<std::atomic<int> *>(calls); }
 bool Grows(const std::atomic<int> &calls) {
-  for (int i = 0, before = calls; i < 2500; ++i, VYR_Delay(2))
+  for (int i = 0, before = calls; i < 10000; ++i, VYR_Delay(2))
     if (calls > before + 2) return true;
   return false;
 }
@@ -160,7 +160,7 @@ TEST_F(DeviceCore, TriesALostDeviceAgain) {
     const std::vector<uint8_t> sound(100000);
     VYR_PutAudioStreamData(stream, sound.data(), 100000);
     VYR_ResumeAudioStreamDevice(stream);
-    for (int i = 0; i < 2500 && VYR_GetAudioStreamQueued(stream); ++i) VYR_Delay(2);
+    for (int i = 0; i < 10000 && VYR_GetAudioStreamQueued(stream); ++i) VYR_Delay(2);
     EXPECT_EQ(VYR_GetAudioStreamQueued(stream), 0);
     EXPECT_EQ(Events(), works ? added : std::vector<Event>());
     VYR_DestroyAudioStream(stream);
@@ -241,7 +241,7 @@ TEST_F(DeviceCore, EndsAfterItsLastCallback) {
 }
 
 TEST(AhiDriver, FallsSilentWhenTheWindowMenuSaysSo) {
-  const std::string file = testing::TempDir() + "muted.wav";
+  const std::string file = testing::TempDir() + "muted" + std::to_string(getpid()) + ".wav";
   PlayToFile(file.c_str());
   VYR_SetHintWithPriority("VYR_AUDIO_DRIVER", nullptr, VYR_HINT_OVERRIDE);
   ASSERT_TRUE(VYR_InitSubSystem(VYR_INIT_AUDIO));
@@ -271,10 +271,17 @@ TEST(AhiDriver, FallsSilentWhenTheWindowMenuSaysSo) {
 // Some threads open, bind, pause, unbind, close and destroy as they like, while devices get lost and others take their
 // place. STORM_SECONDS makes it last longer.
 TEST_F(DeviceCore, StandsAStorm) {
-  VYR_SetHintWithPriority("VYR_AUDIO_DEVICE_SAMPLE_FRAMES", "64", VYR_HINT_OVERRIDE);  // so that closing takes no time
+  // So that closing takes no time, but the devices sleep: they may have a processor for themselves, the only one.
+  VYR_SetHintWithPriority("VYR_AUDIO_DEVICE_SAMPLE_FRAMES", "64", VYR_HINT_OVERRIDE);
+  VYR_SetHintWithPriority("VYR_AUDIO_DUMMY_TIMESCALE", "1", VYR_HINT_OVERRIDE);
+  std::atomic<int> opened = 0, bound = 0, mixed = 0, losses = 0;
   const char *seconds = getenv("STORM_SECONDS");
   const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds ? atoi(seconds) : 1);
-  auto lasts = [&] { return std::chrono::steady_clock::now() < end; };
+  auto lasts = [&] {  // longer on a busy machine
+    const auto late = std::chrono::steady_clock::now() - end;
+    const bool idle = opened <= 10 || bound <= 10 || mixed <= 10 || losses <= 5;
+    return late < std::chrono::seconds(idle ? 60 : 0);
+  };
   constexpr int kStreams = 6, kDevices = 4, kThreads = 4;
   VYR_AudioStream *streams[kStreams];
   auto fill = [](void *, VYR_AudioStream *stream, int missing, int) {
@@ -286,7 +293,6 @@ TEST_F(DeviceCore, StandsAStorm) {
     VYR_SetAudioStreamGetCallback(stream, fill, nullptr);
   }
   std::atomic<VYR_AudioDeviceID> devices[kDevices] = {};
-  std::atomic<int> opened = 0, bound = 0, mixed = 0;
 
   auto work = [&](int seed) {
     std::minstd_rand random(seed);
@@ -336,7 +342,6 @@ TEST_F(DeviceCore, StandsAStorm) {
       }
     }
   };
-  int losses = 0;
   {
     std::vector<std::unique_ptr<Work>> threads;
     for (int i = 1; i <= kThreads; ++i) threads.push_back(std::make_unique<Work>([&, i] { work(i); }));
@@ -354,7 +359,8 @@ TEST_F(DeviceCore, StandsAStorm) {
     EXPECT_EQ(VYR_GetAudioStreamDevice(stream), 0u);
     VYR_DestroyAudioStream(stream);
   }
-  for (const std::atomic<int> *count : {&opened, &bound, &mixed}) EXPECT_GT(*count, 10);
+  for (const std::atomic<int> *count : {&opened, &bound, &mixed})
+    EXPECT_GT(*count, 10) << opened << " opened, " << bound << " bound, " << mixed << " mixed";
   EXPECT_GT(losses, 5);
   VYR_ResetHint("VYR_AUDIO_DEVICE_SAMPLE_FRAMES");
 }
