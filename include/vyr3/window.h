@@ -90,7 +90,7 @@ typedef enum VYR_ProgressState {
 #define VYR_PROP_WINDOW_CREATE_EXTERNAL_GRAPHICS_CONTEXT "VYR.window.create.external_graphics_context"
 #define VYR_PROP_WINDOW_CREATE_CONSTRAIN_POPUP "VYR.window.create.constrain_popup"
 #define VYR_PROP_WINDOW_CREATE_MORPHOS_MENU "VYR.window.create.morphos.menu" /* true unless set: a menu strip */
-#define VYR_PROP_WINDOW_CREATE_MORPHOS_WINDOW "morphos.window"               /* an open Intuition window to use */
+#define VYR_PROP_WINDOW_CREATE_MORPHOS_WINDOW "morphos.window" /* an open Intuition window: yours to close, later */
 
 /* Found in VYR_GetWindowProperties. */
 #define VYR_PROP_WINDOW_HDR_ENABLED "VYR.window.HDR_enabled"

@@ -168,6 +168,7 @@ class Viewer {
     constexpr char kState[] = "_NET_WM_STATE_FULLSCREEN";
     if (!covers_ && ManagerKnows(x_, display_, kState)) return AskForState(kState, fill);
     covers_ = fill;
+    if (fill) frame_left_ = frame_top_ = 0;  // somebody else may manage the windows now
     PlaceWindow(fill ? FindMonitor(x_, display_) : small_);
   }
   Area FindWindow() {

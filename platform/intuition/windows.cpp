@@ -22,7 +22,7 @@ struct Stretch {
 Stretch Fit(Stretch wanted, int borders, int step, int shortest, int longest, int screen) {
   int inner = std::max(wanted.length - borders, 1);
   int length = std::max(inner / step, 1) * step + borders;
-  length = std::min(Limit(length, shortest, longest), screen);
+  length = std::max(std::min(Limit(length, shortest, longest), screen), borders + 1);
   int start = length < wanted.length && wanted.length > screen ? 0 : wanted.start;
   return {Limit(start, std::min(kSeen - length, 0), std::max(screen - kSeen, 0)), length};
 }

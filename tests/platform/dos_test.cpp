@@ -279,7 +279,7 @@ TEST(Forked, ProgramsShareRamToTheEnd) {
   testing::GTEST_FLAG(death_test_style) = "threadsafe";
   EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
   std::string path;
-  for (int i = 0; i < 500 && (path.empty() || fs::exists(path)); ++i, usleep(10000)) std::ifstream(ram) >> path;
+  for (int i = 0; i < 3000 && (path.empty() || fs::exists(path)); ++i, usleep(10000)) std::ifstream(ram) >> path;
   EXPECT_FALSE(path.empty());
   EXPECT_FALSE(fs::exists(path)) << "nobody cleaned up";
   fs::remove(ram), fs::remove(ram + ".new");

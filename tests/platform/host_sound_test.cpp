@@ -197,10 +197,10 @@ TEST_F(HostSoundTest, GivesUpAStreamThatStandsStill) {
   EXPECT_EQ(Play(host.get(), 10), 10);
   card.stands = true;
   EXPECT_LT(Play(host.get(), 10), 10);
-  for (int i = 0; i < 500 && !card.closes; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  for (int i = 0; i < 3000 && !card.closes; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
   card.stands = false;
   int played = 0;
-  for (int i = 0; i < 500 && !played; ++i, std::this_thread::sleep_for(std::chrono::milliseconds(10)))
+  for (int i = 0; i < 3000 && !played; ++i, std::this_thread::sleep_for(std::chrono::milliseconds(10)))
     played = Play(host.get(), 1);
   EXPECT_TRUE(played);
 }

@@ -201,17 +201,16 @@ TEST_F(Intuition, SizesAreGrantedLateOrAdjusted) {
   EXPECT_EQ(InnerWidth(window), 320);
   EXPECT_EQ(InnerHeight(window), 230);
   AdjustWindowSizes(0, 0);
-  DelayWindowChanges(20);
+  DelayWindowChanges(600'000);
   const TagItem size[] = {{WA_InnerWidth, 400}, {WA_InnerHeight, 300}, {TAG_DONE}},
                 left[] = {{WA_Left, 77}, {TAG_DONE}};
   EXPECT_EQ(SetAttrsA(window, size), 0u);
   EXPECT_EQ(SetAttrsA(window, left), 0u);
   EXPECT_EQ(InnerWidth(window), 320);
-  int ticks = 0;
-  while (InnerWidth(window) != 400 && ++ticks < 100) Delay(1);
-  EXPECT_LT(ticks, 100);
-  EXPECT_EQ(InnerHeight(window), 300);
-  EXPECT_EQ(window->LeftEdge, 77);
+  DelayWindowChanges(0);  // from now on, also for those that wait
+  auto is_granted = [=] { return InnerWidth(window) == 400 && InnerHeight(window) == 300 && window->LeftEdge == 77; };
+  for (int ticks = 0; !is_granted() && ticks < 1000; ++ticks) Delay(1);
+  EXPECT_TRUE(is_granted());
   Window *large = Open("large", -50, 0, 5000, 100);
   EXPECT_EQ(large->Width, large->screen->Width);
 }

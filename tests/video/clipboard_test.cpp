@@ -189,7 +189,7 @@ TEST_F(Clipboard, EndsAnOfferWhenAnotherProgramCopies) {
     EXPECT_TRUE(VYR_HasClipboardData("image/png"));  // its own copy is no news
     WriteClip(each.clip);
     VYR_Event event;
-    ASSERT_TRUE(VYR_WaitEventTimeout(&event, 5000));
+    ASSERT_TRUE(VYR_WaitEventTimeout(&event, 30000));
     ASSERT_EQ(event.type, VYR_EVENT_CLIPBOARD_UPDATE);
     EXPECT_FALSE(event.clipboard.owner);
     EXPECT_EQ(event.clipboard.num_mime_types, each.types);

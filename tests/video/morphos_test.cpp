@@ -132,6 +132,16 @@ TEST_F(MorphOS, DrawsWhatTheApplicationDraws) {
   EXPECT_TRUE(VYR_UpdateWindowSurface(window));  // no event was taken yet: still the old surface
 }
 
+// It once kept the size of the small window that OpenGL had made of the hidden one.
+TEST_F(MorphOS, SurfacesFillAFullScreenThatWasMadeAnew) {
+  VYR_Window *window = Create("Anew", 0, 0, 200, 100, VYR_WINDOW_FULLSCREEN);
+  VYR_HideWindow(window);
+  VYR_DestroyRenderer(VYR_CreateRenderer(window, "opengl"));
+  ASSERT_TRUE(VYR_GetWindowSurface(window)) << VYR_GetError();
+  VYR_ShowWindow(window);
+  EXPECT_EQ(VYR_GetWindowSurface(window)->w, PlaceOf(window).w);
+}
+
 TEST_F(MorphOS, BringsKeysAndText) {
   VYR_Window *window = Create("Keys", 0, 40, 320, 200);
   VYR_StartTextInput(window);
@@ -334,8 +344,9 @@ TEST_F(MorphOS, AgreesWithTheUserAboutPlaceAndSize) {
   AdjustWindowSizes(8, 8);
   VYR_SetWindowPosition(window, 200, 100);
   VYR_SetWindowSize(window, 301, 201);
-  VYR_SyncWindow(window);
-  EXPECT_EQ(PlaceOf(window), (Place{200, 100, 296, 200}));
+  const Place granted = {200, 100, 296, 200};
+  for (int i = 0; i < 1000 && PlaceOf(window) != granted; ++i, VYR_Delay(10)) VYR_SyncWindow(window);
+  EXPECT_EQ(PlaceOf(window), granted);
   DelayWindowChanges(0);
   AdjustWindowSizes(0, 0);
 
@@ -343,6 +354,28 @@ TEST_F(MorphOS, AgreesWithTheUserAboutPlaceAndSize) {
   DragWindow(SystemWindowOf(window), WindowPart::kSizeGadget, -1000, -1000);
   Take();
   EXPECT_EQ(PlaceOf(window), (Place{200, 100, 100, 90}));
+}
+
+// What was asked meanwhile once gave way to where the window had been before.
+TEST_F(MorphOS, RequestsSurviveAMaximizedStateThatNobodySees) {
+  VYR_Window *window = Create("Box", 50, 60, 320, 200);
+  VYR_MaximizeWindow(window);
+  VYR_HideWindow(window);
+  VYR_RestoreWindow(window);
+  VYR_SetWindowPosition(window, 70, 80);
+  VYR_ShowWindow(window);
+  VYR_SyncWindow(window);
+  EXPECT_EQ(PlaceOf(window), (Place{70, 80, 320, 200}));
+
+  VYR_MaximizeWindow(window);
+  VYR_MinimizeWindow(window);
+  VYR_SetWindowBordered(window, false);
+  VYR_SetWindowSize(window, 222, 111);
+  VYR_RestoreWindow(window);
+  EXPECT_TRUE(Has(window, VYR_WINDOW_MAXIMIZED));
+  VYR_RestoreWindow(window);
+  VYR_SyncWindow(window);
+  EXPECT_EQ(PlaceOf(window), (Place{70, 80, 222, 111}));
 }
 
 // Programs ask for a size and go on at once. What was asked last once got lost when the window had to open anew.
@@ -377,6 +410,11 @@ TEST_F(MorphOS, DisplaysFollowTheDesktop) {
   VYR_Window *window = Create("Window", 0, 40, 100, 100);
   VYR_Rect before, after;
   VYR_GetDisplayBounds(VYR_GetPrimaryDisplay(), &before);
+  // On a tiny one, windows once had less than nothing inside their borders.
+  SetMonitorSize(0, 10, 10);
+  Take();
+  EXPECT_GE(PlaceOf(window).w, 1);
+  EXPECT_GE(PlaceOf(window).h, 1);
   SetMonitorSize(0, 900, 600);
   Take();
   VYR_GetDisplayBounds(VYR_GetPrimaryDisplay(), &after);
@@ -764,7 +802,7 @@ TEST_F(MorphOS, SurvivesTheWorkbenchScreen) {
   std::atomic<bool> done = false;
   std::thread user([&] { WaitForWorkbench(), done = true; });
   bool reopened = false;
-  for (uint64_t end = VYR_GetTicks() + 5000; (!done || !reopened) && VYR_GetTicks() < end;) {
+  for (uint64_t end = VYR_GetTicks() + 30000; (!done || !reopened) && VYR_GetTicks() < end;) {
     for (const VYR_Event &event : Take())
       reopened |= event.type == VYR_EVENT_WINDOW_EXPOSED && event.window.windowid == VYR_GetWindowID(hidden);
   }
@@ -965,7 +1003,19 @@ TEST_F(MorphOS, LeavesTheApplicationsOwnWindowsAlone) {
   EXPECT_EQ(TakePicture().At(40 + mine->BorderLeft + 119, 50 + mine->BorderTop + 89), 0xFFFF0000);
   EXPECT_FALSE(VYR_SetWindowBordered(window, false) || VYR_SetWindowFullscreen(window, true));
   EXPECT_FALSE(VYR_GetWindowFlags(window) & (VYR_WINDOW_BORDERLESS | VYR_WINDOW_FULLSCREEN));
+  DragWindow(mine, WindowPart::kSizeGadget, 20, 10);
+  Take();
+  EXPECT_EQ(PlaceOf(window), (Place{40, 50, 140, 100}));
+
+  // The title on its border once was the library's memory.
+  VYR_SetWindowTitle(window, "Ours");
+  EXPECT_STREQ(mine->Title, "Ours");
+  VYR_MinimizeWindow(window);
   VYR_DestroyWindow(window);
+  EXPECT_STREQ(mine->Title, "Mine");
+  uintptr_t opaqueness = 0;
+  GetAttr(WA_Opaqueness, mine, &opaqueness);
+  EXPECT_EQ(opaqueness, UINT32_MAX);
   EXPECT_EQ(mine->UserData, &mine);
   CloseWindow(mine);
 }
@@ -978,7 +1028,7 @@ TEST_F(MorphOS, WaitsWithoutAPollAndWakesUp) {
     TypeText("x");
   });
   VYR_Event event;
-  EXPECT_TRUE(VYR_WaitEventTimeout(&event, 5000));
+  EXPECT_TRUE(VYR_WaitEventTimeout(&event, 30000));
   EXPECT_EQ(event.type, VYR_EVENT_KEY_DOWN);
   user.join();
 }

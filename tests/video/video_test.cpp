@@ -142,7 +142,7 @@ TEST_F(Video, BackgroundTakesTheFocusAndForegroundReturnsIt) {
 
 TEST_F(Video, DummyDriverSavesFrames) {
   namespace fs = std::filesystem;
-  const fs::path former = fs::current_path(), folder = fs::temp_directory_path() / "vyr3_frames";
+  const fs::path former = fs::current_path(), folder = fs::path(testing::TempDir()) / "vyr3_frames";
   fs::remove_all(folder);
   fs::create_directory(folder);
   fs::current_path(folder);
@@ -151,16 +151,18 @@ TEST_F(Video, DummyDriverSavesFrames) {
   VYR_Window *window = VYR_CreateWindow("", 6, 4, 0);
   VYR_Surface *surface = VYR_GetWindowSurface(window);
   ASSERT_TRUE(surface) << VYR_GetError();
-  for (int frame = 1; frame <= 2; ++frame) {
+  static int frame = 0;  // they are counted from the program's start on
+  for (int i = 0; i < 2; ++i) {
+    ++frame;
     VYR_FillSurfaceRect(surface, nullptr, VYR_MapSurfaceRGB(surface, uint8_t(frame), 2, 3));
     EXPECT_TRUE(VYR_UpdateWindowSurface(window)) << VYR_GetError();
-    std::string file =
-        "VYR_window" + std::to_string(VYR_GetWindowID(window)) + "-0000000" + std::to_string(frame) + ".bmp";
-    VYR_Surface *saved = VYR_LoadBMP(file.c_str());
+    char file[64];
+    snprintf(file, sizeof file, "VYR_window%u-%08d.bmp", unsigned(VYR_GetWindowID(window)), frame);
+    VYR_Surface *saved = VYR_LoadBMP(file);
     ASSERT_TRUE(saved) << file << ": " << VYR_GetError();
     uint8_t r = 0, g, b, a;
     EXPECT_TRUE(VYR_ReadSurfacePixel(saved, 5, 3, &r, &g, &b, &a));
-    EXPECT_EQ(r, frame);
+    EXPECT_EQ(r, uint8_t(frame));
     VYR_DestroySurface(saved);
   }
   fs::current_path(former);

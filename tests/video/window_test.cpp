@@ -229,6 +229,14 @@ TEST_F(Windows, GoToOtherMonitorsAndReturn) {
   EXPECT_EQ(PlaceOf(window), (Place{bounds.x, bounds.y, 640, 480}));
   EXPECT_TRUE(VYR_SetWindowFullscreen(window, false)) << VYR_GetError();
   EXPECT_EQ(PlaceOf(window), (Place{30, 40, 200, 100}));
+
+  // While its monitor shows a small picture, the other one is nearer to where it came from.
+  EXPECT_TRUE(VYR_SetWindowPosition(window, bounds.x - 210, 40));
+  ASSERT_TRUE(VYR_GetClosestFullscreenDisplayMode(VYR_GetPrimaryDisplay(), 640, 480, 0, false, &mode));
+  EXPECT_TRUE(VYR_SetWindowFullscreenMode(window, &mode));
+  EXPECT_TRUE(VYR_SetWindowFullscreen(window, true)) << VYR_GetError();
+  EXPECT_TRUE(VYR_SetWindowFullscreen(window, false)) << VYR_GetError();
+  EXPECT_EQ(PlaceOf(window), (Place{bounds.x - 210, 40, 200, 100}));
   VYR_Quit();
   EXPECT_TRUE(morphos::RemoveMonitor("Beside"));
 }
@@ -261,6 +269,20 @@ TEST_F(Windows, HaveASurface) {
   EXPECT_STREQ(VYR_GetError(), "Window surface is invalid, please call VYR_GetWindowSurface() to get a new surface");
   surface = VYR_GetWindowSurface(window);
   EXPECT_EQ(surface->w, 50);
+
+  // Who draws while the event is on its way gets the new one, and keeps it.
+  auto draw = [](void *drawn, VYR_Event *event) {
+    if (event->type == VYR_EVENT_WINDOW_RESIZED)
+      *static_cast<VYR_Surface **>(drawn) = VYR_GetWindowSurface(VYR_GetWindowFromID(event->window.windowid));
+    return true;
+  };
+  VYR_AddEventWatch(draw, &surface);
+  VYR_SetWindowSize(window, 70, 80);
+  VYR_RemoveEventWatch(draw, &surface);
+  EXPECT_EQ(surface->w, 70);
+  EXPECT_TRUE(VYR_UpdateWindowSurface(window));
+  EXPECT_EQ(VYR_GetWindowSurface(window), surface);
+
   EXPECT_TRUE(VYR_DestroyWindowSurface(window));
   EXPECT_FALSE(VYR_WindowHasSurface(window));
 }

@@ -103,10 +103,14 @@ static bool CanServe(const VYR_RenderDriver &driver, VYR_PropertiesID properties
 // What a driver began must not meet the next one.
 static bool TryDriver(VYR_Renderer *renderer, const VYR_RenderDriver &driver, VYR_Window *window,
                       VYR_PropertiesID properties) {
+  // Event watchers may destroy the window while a driver changes it.
+  auto lives = [window] { return !window || VYR_ObjectValid(window, VYR_OBJECT_WINDOW); };
+  if (!lives()) return VYR_SetError("Invalid window");
   renderer->driver = &driver;
   renderer->name = driver.name;
   renderer->window = window;
-  if (driver.create(renderer, window, properties)) return true;
+  if (driver.create(renderer, window, properties) && lives()) return true;
+  if (!lives()) renderer->window = nullptr;
   VYR_DestroyRendererWithoutFreeing(renderer);
   *renderer = {};
   return false;

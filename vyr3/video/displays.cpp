@@ -214,15 +214,23 @@ static int64_t Distance(int64_t position, int64_t start, int64_t size) {
 
 VYR_DisplayID VYR_GetDisplayForPositionRect(int x, int y, int w, int h) {
   VYR_VideoDevice *device = VYR_GetVideoDevice();
-  int64_t middle_x = int64_t(x) + w / 2, middle_y = int64_t(y) + h / 2;
+  auto distance_to = [=](const VYR_Rect &bounds) {
+    const double dx = Distance(int64_t(x) + w / 2, bounds.x, bounds.w);
+    const double dy = Distance(int64_t(y) + h / 2, bounds.y, bounds.h);
+    return dx * dx + dy * dy;
+  };
   double nearest = 0;
   VYR_DisplayID found = 0;
   for (int i = 0; device && i < device->num_displays; ++i) {
     VYR_Rect bounds;
+    const VYR_DisplayMode &desktop = device->displays[i]->desktop_mode;
     VYR_DisplayID id = device->displays[i]->id;
     if (!VYR_GetDisplayBounds(id, &bounds)) continue;
-    double dx = Distance(middle_x, bounds.x, bounds.w), dy = Distance(middle_y, bounds.y, bounds.h);
-    double distance = dx * dx + dy * dy;
+    if (!distance_to(bounds)) return id;
+    // A full screen may have made it smaller, but no other one takes its place on the desktop.
+    bounds.w = std::max(bounds.w, desktop.w);
+    bounds.h = std::max(bounds.h, desktop.h);
+    const double distance = distance_to(bounds);
     if (found && distance >= nearest) continue;
     found = id;
     nearest = distance;

@@ -16,8 +16,10 @@ static bool Answer(T *first, T *second, T first_value, T second_value) {
 }
 
 // What the window's size will be when all requests are granted.
-static const VYR_Rect &WantedSize(const VYR_Window *window) {
-  return window->last_size_pending ? window->pending : window->windowed;
+static const VYR_Rect &WantedSize(VYR_Window *window) {
+  if (window->last_size_pending) return window->pending;
+  // One whose maximized state was taken back while it was hidden still is as large as that.
+  return VYR_GetWindowFlags(window) & VYR_WINDOW_MAXIMIZED ? window->windowed : window->floating;
 }
 
 // Replaces centred coordinates; the display that they name, or the window's own, takes the window.

@@ -34,6 +34,9 @@ bool VYR_ReconfigureWindow(VYR_Window *window, VYR_WindowFlags flags);
 // Waits for the driver if the application wants operations to be complete when they return. Always true; null is fine.
 bool Settle(VYR_Window *window);
 
+// Whether the window's surface is valid and has its size: that may have changed without a report, or before it came.
+bool SurfaceFits(VYR_Window *window);
+
 // The display that a window is on, the one that it would fill, and whether they are still the same.
 VYR_DisplayID VYR_GetDisplayForWindowPosition(VYR_Window *window);
 VYR_VideoDisplay *VYR_GetVideoDisplayForWindow(VYR_Window *window);

@@ -51,7 +51,8 @@ void VYR_OnWindowResized(VYR_Window *window) {
   }
 }
 
-static void VYR_OnWindowPixelSizeChanged(VYR_Window *window) { window->surface_valid = false; }
+// A watcher of the event may have asked for the new one already.
+static void VYR_OnWindowPixelSizeChanged(VYR_Window *window) { window->surface_valid = SurfaceFits(window); }
 
 // An exclusive mode that the new display has not gives way to its desktop mode.
 static void MatchFullscreenMode(VYR_Window *window) {

@@ -1,4 +1,5 @@
 // The surface over a window's framebuffer, and bringing it to the screen. The video thread.
+#include "events/window_ref_p.h"
 #include "pixels/surface_p.h"
 #include "window_p.h"
 
@@ -29,26 +30,44 @@ static bool TryTextureFramebuffer(VYR_VideoDevice *device, VYR_Window *window, F
   device->framebuffer_chosen = true;
   if (device->is_dummy || !kWindowRendering.texture_wanted()) return false;
   const FramebufferOperations &texture = kWindowRendering.texture;
-  if (!texture.create(device, window, &buffer->format, &buffer->pixels, &buffer->pitch))
-    return texture.destroy(device, window), false;
+  const WindowRef ref(window);
+  if (!texture.create(device, window, &buffer->format, &buffer->pixels, &buffer->pitch)) {
+    if (!ref.Gone()) texture.destroy(device, window);
+    return false;
+  }
   device->framebuffer = &texture;
   return true;
 }
 
 static bool CreateFramebuffer(VYR_Window *window, Framebuffer *buffer) {
   VYR_VideoDevice *device = VYR_GetVideoDevice();
+  const WindowRef ref(window);
   if (TryTextureFramebuffer(device, window, buffer)) return true;
+  if (ref.Gone()) return false;
   if (!device->framebuffer) return VYR_SetError("Window framebuffer support not available");
   return device->framebuffer->create(device, window, &buffer->format, &buffer->pixels, &buffer->pitch);
 }
 
+bool SurfaceFits(VYR_Window *window) {
+  int w, h;
+  return window->surface_valid && VYR_GetWindowSizeInPixels(window, &w, &h) && window->surface->w == w &&
+         window->surface->h == h;
+}
+
 VYR_Surface *VYR_GetWindowSurface(VYR_Window *window) {
   if (!CheckWindow(window)) return nullptr;
-  if (window->surface_valid) return window->surface;
+  if (SurfaceFits(window)) return window->surface;
+  if (window->surface_begun) return VYR_SetError("The window's surface isn't ready yet"), nullptr;
   DropSurface(window);
+  // A new renderer may make the window anew. Event watchers then ask for the surface, too, or destroy the window.
+  const WindowRef ref(window);
   int w, h;
   Framebuffer buffer = {};
-  if (!CreateFramebuffer(window, &buffer) || !VYR_GetWindowSizeInPixels(window, &w, &h)) return nullptr;
+  window->surface_begun = true;
+  const bool made = CreateFramebuffer(window, &buffer);
+  if (ref.Gone()) return VYR_SetError("Invalid window"), nullptr;
+  window->surface_begun = false;
+  if (!made || !VYR_GetWindowSizeInPixels(window, &w, &h)) return nullptr;
   // The driver may have made the surface itself.
   if (!window->surface) window->surface = VYR_CreateSurfaceFrom(w, h, buffer.format, buffer.pixels, buffer.pitch);
   if (!window->surface) return nullptr;

@@ -9,6 +9,7 @@
 #include "base/numbers.h"
 #include "base/owner.h"
 #include "core/debug_trace.h"
+#include "core/objects.h"
 #include "opengl_p.h"
 #include "video/window_p.h"
 
@@ -351,7 +352,7 @@ class WindowChange {
     return VYR_ReconfigureWindow(window_, (flags_ & ~kOthers) | VYR_WINDOW_OPENGL);
   }
   void Undo() {
-    if (!changed_) return;
+    if (!changed_ || !VYR_ObjectValid(window_, VYR_OBJECT_WINDOW)) return;
     ErrorKeeper error;
     SetAttributes(former_);
     VYR_RecreateWindow(window_, flags_);
@@ -375,6 +376,7 @@ static bool GL_CreateRenderer(VYR_Renderer *renderer, VYR_Window *window, VYR_Pr
   VYR_SetupRendererColorspace(renderer, properties);
   if (renderer->output_colorspace != VYR_COLORSPACE_SRGB) return VYR_SetError("Unsupported output colorspace");
   VYR_SyncWindow(window);
+  if (!VYR_ObjectValid(window, VYR_OBJECT_WINDOW)) return VYR_SetError("Invalid window");  // a watcher destroyed it
   WindowChange change(window);
   if (change.Apply() && StartOnWindow(renderer)) return true;
   {

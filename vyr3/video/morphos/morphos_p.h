@@ -101,8 +101,9 @@ struct MOS_VideoData {
 // VYR_Window::driver_data
 struct MOS_WindowData {
   VYR_Window *window;
-  Window *win;            // null while none is open
-  void *saved_user_data;  // of a window that the application opened itself
+  Window *win;              // null while none is open
+  void *saved_user_data;    // of a window that the application opened itself,
+  const char *saved_title;  // which gets both back
   AppWindow *app_window;
   AppIcon *app_icon;  // while it is iconified
   char *title;        // in the system's character set; Intuition shows this very text
@@ -217,8 +218,12 @@ bool MOS_FlashWindow(VYR_VideoDevice *device, VYR_Window *window, VYR_FlashOpera
 bool MOS_UnsupportedWindowOp(VYR_Window *window, bool enabled);
 void MOS_ChangeWindowStyle(VYR_VideoDevice *device, VYR_Window *window, bool on);
 void MOS_WindowToFront(Window *win);
+// Where a place on the desktop is on a screen. One on another monitor, which its window has left since, keeps its
+// distance from that monitor's corner.
+VYR_Rect MOS_ToScreen(VYR_Rect screen, const VYR_Rect &place);
 void MOS_MoveSizeWindow(VYR_Window *window, const VYR_Rect &box);  // as MOS_WindowData::asked
 constexpr int kSame = INT_MIN;
+inline const char *const kSameTitle = reinterpret_cast<const char *>(intptr_t{-1});  // for SetWindowTitles
 void MOS_UpdateWindowGrabState(MOS_WindowData *data);
 void MOS_RevealWindow(VYR_VideoDevice *device, VYR_Window *window);   // shows it, whatever its state was
 void MOS_ConcealWindow(VYR_VideoDevice *device, VYR_Window *window);  // the reverse

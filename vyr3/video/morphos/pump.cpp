@@ -188,6 +188,9 @@ static void PumpAll(VYR_VideoDevice *device) {
     for (VYR_Window *window = device->windows; window; window = window->next) {
       if (SystemWindow(window) && DriverData(window)->grab_wanted) MOS_UpdateWindowGrabState(DriverData(window));
     }
+    ForEachWindow([device](VYR_Window *window) {  // no message tells of the application's own
+      if (window->flags & VYR_WINDOW_EXTERNAL) MOS_ReportGeometry(device, window);
+    });
   }
   if (driver->workbench_client) MOS_HandleScreenNotify(device);
   MOS_HandleBrokerMessages(device);

@@ -16,7 +16,8 @@ void MOS_SetWindowTitle(VYR_VideoDevice *device, VYR_Window *window) {
   OwnedMemory<char> title(MOS_ConvertFromUTF8(window->title, MIBENUM_UTF8, MIBENUM_SYSTEM));
   if (!title) return;
   MOS_TRACE("%s to %s (0x%08lx)", window->title, title.Get(), long(data->win));
-  if (data->win) SetWindowTitles(data->win, title.Get(), title.Get());
+  const char *screen_title = window->flags & VYR_WINDOW_EXTERNAL ? kSameTitle : title.Get();
+  if (data->win) SetWindowTitles(data->win, title.Get(), screen_title);
   VYR_FreeMemory(data->title);  // only now: it was on the screen
   data->title = title.Take();
 }
@@ -64,6 +65,10 @@ void MOS_RaiseWindow(VYR_VideoDevice *device, VYR_Window *window) {
 
 // Place and size.
 
+static void SetPlace(VYR_Rect *box, const VYR_Rect &wanted) {
+  box->x = wanted.x;
+  box->y = wanted.y;
+}
 static void SetSize(VYR_Rect *box, const VYR_Rect &wanted) {
   box->w = wanted.w;
   box->h = wanted.h;
@@ -108,8 +113,11 @@ bool MOS_SetWindowPosition(VYR_VideoDevice *device, VYR_Window *window) {
   VYR_DisplayID current = VYR_GetDisplayForWindow(window);
   VYR_DisplayID target = window->pending_displayID ? window->pending_displayID : current;
   bool changes = target && current && target != current;
-  window->windowed.x = x;  // also where it comes back to from full screen
-  window->windowed.y = y;
+  // Also where it comes back to: from full screen, or from a maximized state that was taken back while it was hidden.
+  const MOS_WindowData *data = DriverData(window);
+  const bool stays_maximized = data && data->was_maximized && VYR_GetDisplayForRect(&window->windowed) == target;
+  if (!stays_maximized) SetPlace(&window->windowed, window->pending);
+  if (!(VYR_GetWindowFlags(window) & VYR_WINDOW_MAXIMIZED)) SetPlace(&window->floating, window->pending);
   if (window->flags & VYR_WINDOW_FULLSCREEN) {
     window->last_position_pending = false;
     if (changes) VYR_SendWindowEvent(window, VYR_EVENT_WINDOW_DISPLAY_CHANGED, int(target), 0);
@@ -137,9 +145,11 @@ void MOS_SetWindowSize(VYR_VideoDevice *device, VYR_Window *window) {
     window->last_size_pending = false;
     return;
   }
-  // A minimized window may be maximized behind its icon.
-  if ((window->flags & VYR_WINDOW_MINIMIZED ? window->pending_flags : window->flags) & VYR_WINDOW_MAXIMIZED) return;
-  if (!win) return SetSize(&window->windowed, window->pending);
+  // A minimized window may be maximized behind its icon. One that isn't open will be so after it has opened.
+  const bool minimized = window->flags & VYR_WINDOW_MINIMIZED;
+  const bool maximized = (minimized ? window->pending_flags : window->flags) & VYR_WINDOW_MAXIMIZED;
+  if (!win && (minimized || !maximized)) return SetSize(&window->windowed, window->pending);
+  if (!win || maximized) return;
   VYR_Rect inner = InnerBox(win);
   if (inner.w == window->pending.w && inner.h == window->pending.h)
     window->last_size_pending = false;

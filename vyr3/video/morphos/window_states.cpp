@@ -99,13 +99,10 @@ void MOS_MaximizeWindow(VYR_VideoDevice *device, VYR_Window *window) {
   VYR_SendWindowEvent(window, VYR_EVENT_WINDOW_MAXIMIZED, 0, 0);
 }
 
-// Where a place on the desktop is on the window's screen. One on another monitor, which the window has left since,
-// keeps its distance from that monitor's corner.
-static VYR_Rect ToScreen(VYR_VideoDevice *device, VYR_Window *window, const VYR_Rect &place) {
-  VYR_Rect bounds = {}, common;
-  VYR_GetDisplayBounds(MOS_GetDisplayForWindow(device, window), &bounds);
-  if (!VYR_GetRectIntersection(&place, &bounds, &common)) VYR_GetDisplayBounds(VYR_GetDisplayForRect(&place), &bounds);
-  return {place.x - bounds.x, place.y - bounds.y, place.w, place.h};
+VYR_Rect MOS_ToScreen(VYR_Rect screen, const VYR_Rect &place) {
+  VYR_Rect common;
+  if (!VYR_GetRectIntersection(&place, &screen, &common)) VYR_GetDisplayBounds(VYR_GetDisplayForRect(&place), &screen);
+  return {place.x - screen.x, place.y - screen.y, place.w, place.h};
 }
 
 void MOS_RestoreWindow(VYR_VideoDevice *device, VYR_Window *window) {
@@ -118,7 +115,9 @@ void MOS_RestoreWindow(VYR_VideoDevice *device, VYR_Window *window) {
   if (!(window->flags & VYR_WINDOW_MAXIMIZED)) return MOS_TRACE("Don't know what to do");
   const VYR_Rect &box = window->floating;
   MOS_TRACE("Restoring '%s' to x %d, y %d, w %d, h %d", window->title, box.x, box.y, box.w, box.h);
-  MOS_MoveSizeWindow(window, ToScreen(device, window, box));
+  VYR_Rect screen = {};
+  VYR_GetDisplayBounds(MOS_GetDisplayForWindow(device, window), &screen);
+  MOS_MoveSizeWindow(window, MOS_ToScreen(screen, box));
   VYR_SendWindowEvent(window, VYR_EVENT_WINDOW_RESTORED, 0, 0);
 }
 

@@ -55,7 +55,7 @@ static VYR_Rect FindBox(VYR_Window *window, const Screen *screen, int left) {
   auto is_open = [](int c) { return IsUndefinedPosition(c) || IsCenteredPosition(c); };
   if (is_open(wanted.x)) window->x = wanted.x = left + (screen->Width - wanted.w) / 2;
   if (is_open(wanted.y)) window->y = wanted.y = (screen->Height - wanted.h) / 2;
-  return {wanted.x - left, wanted.y, wanted.w, wanted.h};
+  return MOS_ToScreen({left, 0, screen->Width, screen->Height}, wanted);
 }
 
 static Place OnCustomScreen(VYR_VideoDevice *device, VYR_Window *window) {
@@ -314,9 +314,11 @@ void MOS_RecreateWindow(VYR_VideoDevice *device, VYR_Window *window) {
 
 // Beginning and end.
 
+static bool HasTitle(const Window *win) { return win->Title && win->Title != kSameTitle; }
+
 // Takes over the look of a window that the application opened itself.
 static void Adopt(VYR_Window *window, const Window *win) {
-  if (win->Title && intptr_t(win->Title) != -1) {
+  if (HasTitle(win)) {
     VYR_FreeMemory(window->title);
     window->title = MOS_ConvertFromUTF8(win->Title, MIBENUM_SYSTEM, MIBENUM_UTF8);
   }
@@ -340,7 +342,10 @@ bool MOS_CreateWindow(VYR_VideoDevice *device, VYR_Window *window, VYR_Propertie
   window->driver_data = data;
   data->window = window;
   data->win = win;
-  if (win) data->saved_user_data = win->UserData.exchange(data);
+  if (win) {
+    data->saved_user_data = win->UserData.exchange(data);
+    data->saved_title = HasTitle(win) ? win->Title : nullptr;
+  }
   if (properties) {  // none when it is only made anew
     bool menu = VYR_GetBooleanProperty(properties, "VYR.window.create.morphos.menu", true);
     VYR_SetBooleanProperty(VYR_GetWindowProperties(window), kMenuProperty, menu);
@@ -357,16 +362,22 @@ void MOS_RemoveAppIcon(MOS_WindowData *data) {
   data->app_icon = nullptr;
 }
 
+// An adopted window stays open, with nothing of ours. Without its icon nobody could bring it back.
+static void GiveBack(MOS_VideoData *driver, MOS_WindowData *data) {
+  MOS_TRACE("Ignored for native window");
+  MOS_ReleasePointerWindow(driver, data->win);
+  if (data->grab_active) DoMethod(data->win, WM_ReleaseEvents);
+  if (data->win->Title == data->title) SetWindowTitles(data->win, data->saved_title, kSameTitle);
+  if (data->app_icon) MOS_SetOpaqueness(data->win, UINT32_MAX);
+  data->win->UserData = data->saved_user_data;
+}
+
 void MOS_DestroyWindow(VYR_VideoDevice *device, VYR_Window *window) {
   MOS_TRACE_ENTRY();
   MOS_WindowData *data = DriverData(window);
   if (!data) return;
   if (data->glcontext) MOS_GL_DestroyContext(device, data->glcontext);
-  if (data->win && IsExternal(window)) {
-    MOS_TRACE("Ignored for native window");
-    MOS_ReleasePointerWindow(DriverData(device), data->win);
-    data->win->UserData = data->saved_user_data;
-  }
+  if (data->win && IsExternal(window)) GiveBack(DriverData(device), data);
   MOS_CloseWindow(device, window);
   MOS_RemoveAppIcon(data);
   MOS_DestroyWindowFramebuffer(device, window);

@@ -10,9 +10,11 @@
 
 static int presented;
 static bool available;
+static void (*watcher)(VYR_Window *window);  // hears that the driver makes the window anew
 
-static bool CreateHardware(VYR_Renderer *renderer, VYR_Window *, VYR_PropertiesID properties) {
+static bool CreateHardware(VYR_Renderer *renderer, VYR_Window *window, VYR_PropertiesID properties) {
   if (!available) return VYR_SetError("No hardware");
+  if (watcher) watcher(window);
   if (!CreateScreenDriver(renderer, properties)) return false;
   renderer->ops.render_present = [](VYR_Renderer *) { return ++presented > 0; };
   return true;
@@ -65,6 +67,18 @@ TEST_F(TextureFramebuffer, ShowsTheSurface) {
   EXPECT_TRUE(VYR_DestroyWindowSurface(window));
   EXPECT_FALSE(VYR_GetWindowRenderer(window));
   EXPECT_TRUE(VYR_GetWindowSurface(VYR_CreateWindow("", 10, 10, VYR_WINDOW_TRANSPARENT)));
+}
+
+// It once was made twice, and the first one lost.
+TEST_F(TextureFramebuffer, IsMadeOnceWhateverWatchersDo) {
+  watcher = [](VYR_Window *window) { EXPECT_FALSE(VYR_GetWindowSurface(window)); };
+  VYR_Window *window = VYR_CreateWindow("", 64, 48, 0);
+  EXPECT_TRUE(VYR_GetWindowSurface(window)) << VYR_GetError();
+  EXPECT_TRUE(VYR_UpdateWindowSurface(window));
+  watcher = VYR_DestroyWindow;
+  EXPECT_FALSE(VYR_GetWindowSurface(VYR_CreateWindow("", 64, 48, 0)));
+  EXPECT_STREQ(VYR_GetError(), "Invalid window");
+  watcher = nullptr;
 }
 
 TEST_F(TextureFramebuffer, IsLeftOutWhenNotWantedOrNotThere) {
