@@ -186,9 +186,9 @@ struct PendingAudioEvent {
 // What is there with and without audio: streams outlive it, and other threads may be at work while it ends.
 struct AudioCore {
   AudioCore() { InitSemaphore(&lock); }
-  SignalSemaphore lock;               // never held while waiting for a device's mutex, or a stream's
-  VYR_AudioStream *streams[64] = {};  // all there are, by their addresses
-  std::atomic<int> visitors = 0;      // who has a device from one of the lookups below
+  SignalSemaphore lock;                // never held while waiting for a device's mutex, or a stream's
+  VYR_AudioStream *streams[256] = {};  // all there are, by their addresses
+  std::atomic<int> visitors = 0;       // who has a device from one of the lookups below
 };
 extern PerOpener<AudioCore> audio_core;
 

@@ -275,24 +275,25 @@ static bool PutAll(VYR_PropertiesID properties, PropertyList *added, const char 
   }
 }
 
-// Gives a property that has no cleanup a new value. Nobody notices that it keeps its record.
-static bool Renew(VYR_PropertiesID properties, const char *name, const VYR_Property &value) {
-  LockedSet set(properties);
-  VYR_Property *found = set ? Find(set.Table(), name) : nullptr;
-  if (!found || found->cleanup) return false;
-  const VYR_Property old = *found;
-  *found = value;
-  ReleaseValue(old);
-  return true;
-}
-
 // Takes the value, also when the set or the name is none, or when there is no memory; then an old one stays.
 static bool Store(VYR_PropertiesID properties, const char *name, const VYR_Property &value) {
   const char *invalid = InvalidArgument(properties, name);
-  if (!invalid && !FindSet(properties)) invalid = "props";
-  if (!invalid && Renew(properties, name, value)) return true;
   PropertyList added;
-  if (!invalid) added.Add(CreateProperty(name, value));
+  if (LockedSet set(invalid ? 0 : properties); set) {
+    VYR_Property *found = Find(set.Table(), name);
+    if (found && !found->cleanup) {  // nobody notices that it keeps its record
+      const VYR_Property old = *found;
+      *found = value;
+      ReleaseValue(old);
+      return true;
+    }
+    VYR_Property *property = CreateProperty(name, value);
+    added.Add(property);
+    if (property && !found)
+      return VYR_InsertIntoHashTable(set.Table(), property->Name(), property, false) && added.Take();
+  } else if (!invalid) {
+    invalid = "props";
+  }
   if (added.First()) return PutAll(properties, &added, "props");
   ReleaseValue(value);
   return invalid && InvalidParameter(invalid);

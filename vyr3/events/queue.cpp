@@ -238,12 +238,13 @@ bool MayTakeEvent() {
 int CountPollSentinels() { return queue->sentinel_count; }
 
 void MovePollSentinelToEnd() {
+  SemaphoreLock lock(&queue->lock, kEventQueueLock);
+  while (queue->sentinels.first) ReleaseLocked(queue->sentinels.first);
+  if (!queue->active || !queue->all.first) return;  // polls end at an empty queue anyway
   VYR_Event sentinel = {};
   sentinel.type = VYR_EVENT_POLL_SENTINEL;
   sentinel.common.timestamp = VYR_GetTicksNS();
-  SemaphoreLock lock(&queue->lock, kEventQueueLock);
-  while (queue->sentinels.first) ReleaseLocked(queue->sentinels.first);
-  if (queue->active) AddLocked(sentinel);
+  AddLocked(sentinel);
 }
 
 bool VYR_HasEvents(uint32_t min_type, uint32_t max_type) {

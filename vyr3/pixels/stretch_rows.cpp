@@ -153,8 +153,9 @@ WIDE static int CopySparse(const uint8_t *from, uint8_t *to, const Columns &colu
 }
 
 WIDE static void CopyNearestWide(const StretchedRows &rows, const Columns &columns) {
-  // A row that comes again is made again: the memory takes the rows of large pictures better one after the other.
-  CopyEachRow(rows, [&](const uint8_t *from, uint8_t *to, bool) WIDE {
+  // The memory takes the rows of large pictures better one after the other. Doubling a row again is faster than a copy.
+  CopyEachRow(rows, [&](const uint8_t *from, uint8_t *to, bool again) WIDE {
+    if (again && !columns.doubled) return void(memcpy(to, to - rows.to_pitch, size_t(columns.count) * 4));
     int i;
     if (columns.doubled)
       i = CopyTwice(from, to, columns);

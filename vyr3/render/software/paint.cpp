@@ -110,25 +110,27 @@ void Painter::MixByTables(uint8_t *to, int w, int h) const {
 
 // The pixels may be the application's, and lie anywhere.
 void Painter::Fill(uint8_t *to, int count) const {
+  const uint32_t pixel = pixel_;  // a copy, which the loops can't change
   switch (format_.bytes_per_pixel) {
     case 1:
-      memset(to, int(pixel_), size_t(count));
+      memset(to, int(pixel), size_t(count));
       return;
     case 2:
-      for (int i = 0; i < count; ++i) StoreWord(to + 2 * i, uint16_t(pixel_));
+      for (int i = 0; i < count; ++i) StoreWord(to + 2 * i, uint16_t(pixel));
       return;
     case 4:
-      for (int i = 0; i < count; ++i) StoreWord(to + 4 * i, pixel_);
+      for (int i = 0; i < count; ++i) StoreWord(to + 4 * i, pixel);
       return;
     default:
-      for (; count; --count, to += 3) StorePixel(to, 3, pixel_);
+      for (; count; --count, to += 3) StorePixel(to, 3, pixel);
   }
 }
 
 void Painter::Area(int x, int y, int w, int h) const {
   int bytes = format_.bytes_per_pixel, pitch = surface_->pitch;
   uint8_t *to = static_cast<uint8_t *>(surface_->pixels) + ptrdiff_t(y) * pitch + ptrdiff_t(x) * bytes;
-  if (words_ && w == 1 && h == 1) return MixChannels(to);  // most pixels of lines
+  if (w == 1 && h == 1 && (plain_ || words_))  // most pixels of lines
+    return plain_ ? StorePixel(to, bytes, pixel_) : MixChannels(to);
   if (words_) return MixWords(to, pitch, w, h, scale_, keep_, add_);
   if (!plain_ && bytes == 2 && int64_t(w) * h >= 1024) return MixByTables(to, w, h);
   for (; h; --h, to += pitch) {
