@@ -184,21 +184,29 @@ HostFile OpenName(const NewFile &made, int flags) {
   return HostFile(openat(made.folder, made.name.c_str(), flags | O_NONBLOCK | O_CLOEXEC, made.mode));
 }
 
-bool Install(NewFile *made) {
+// With flags 0 also what a link of that name leads to.
+bool HasName(const struct ::stat &file, const NewFile &made, int flags) {
+  struct ::stat named;
+  return !fstatat(made.folder, made.name.c_str(), &named, flags) && IsSame(named, file);
+}
+
+bool Install(NewFile *made, int tries = 10) {
   HostFile file = OpenName(*made, O_WRONLY);
   if (!file && errno == ETXTBSY) file = OpenName(*made, O_RDONLY);  // a program that runs can still be replaced
   if (!file && errno != ENOENT) return FailFromHost();
-  // The name comes second: if another program replaces the older file now, that program's contents stay.
-  struct ::stat named = {}, old;
-  const bool is_free = fstatat(made->folder, made->name.c_str(), &named, AT_SYMLINK_NOFOLLOW) && errno == ENOENT;
-  if (!file && is_free && TakePlace(made)) return true;
+  struct ::stat old;
+  const bool is_free = !file && fstatat(made->folder, made->name.c_str(), &old, AT_SYMLINK_NOFOLLOW) && errno == ENOENT;
+  if (is_free && TakePlace(made)) return true;
   if (!file) file = OpenName(*made, O_WRONLY | O_CREAT);  // where a link leads, or where no name can be given
   if (!file || fstat(file, &old)) return FailFromHost();
+  const bool replaceable = old.st_nlink <= 1 && HasName(old, *made, AT_SYMLINK_NOFOLLOW);
+  // If another program has just replaced or removed it, others may still read it, and nobody would find what is written
+  // there.
+  if (!replaceable && !HasName(old, *made, 0) && tries) return Install(made, tries - 1);
   if (IsHeld(old)) {
     LockForAWhile(file);  // perhaps another thread only copies into it
     if (IsHeld(old)) return Fail(ERROR_OBJECT_IN_USE);
   }
-  const bool replaceable = IsSame(named, old) && old.st_nlink == 1;
   if (replaceable && MakeAlike(made->file, file, old) && TakePlace(made)) return true;
   if (CopyContents(made->file, file)) return true;
   if (is_free) unlinkat(made->folder, made->name.c_str(), 0);

@@ -5,6 +5,7 @@
 #include <vyr3/vyr3.h>
 
 #include <atomic>
+#include <thread>
 #include <vector>
 
 static bool Push(int code) {
@@ -35,8 +36,7 @@ static void ReceiveOneByOne() {
       [](void *userdata) {
         auto &done = *static_cast<std::atomic<int> *>(userdata);
         for (int i = 0; i < kRounds; ++i) {
-          while (done != i - 1) {
-          }
+          while (done != i - 1) std::this_thread::yield();  // the receiver may need this processor
           // At another moment each time: before, while and after the receiver falls asleep.
           for (std::atomic<int> pause = i * 7 % 5000; pause > 0;) --pause;
           EXPECT_TRUE(Push(i));

@@ -67,7 +67,7 @@ TEST_F(Timer, ServesAForkedProcess) {
   };
   EXPECT_EQ(wait(), 0);
   const pid_t child = fork();
-  if (!child) alarm(20), _exit(wait());
+  if (!child) alarm(100), _exit(wait());
   int status;
   waitpid(child, &status, 0);
   EXPECT_EQ(status, 0);

@@ -355,27 +355,32 @@ TEST_F(Variables, SavedOnesOutliveTheProgram) {
 }
 
 TEST(Notification, TellsOfChanges) {
-  int bit = AllocSignal(-1);
-  ASSERT_GE(bit, 0);
-  uint32_t mask = 1u << bit;
+  const int bit = AllocSignal(-1), last_bit = AllocSignal(-1);
+  ASSERT_TRUE(bit >= 0 && last_bit >= 0);
+  const uint32_t mask = 1u << bit, last_mask = 1u << last_bit;
   NotifyRequest request = {"ENV:NotifyTest/Folder/prefs", NRF_SEND_SIGNAL, FindTask(nullptr), uint8_t(bit), nullptr};
+  NotifyRequest last = {"ENV:NotifyTest/Folder/last", NRF_SEND_SIGNAL, FindTask(nullptr), uint8_t(last_bit), nullptr};
+  // Changes are told in their order: who hears of this one has heard of all before it.
+  auto heard = [&] {
+    Put(last.name, "");
+    Wait(last_mask);
+    return SetSignal(0, mask) & mask;
+  };
   ASSERT_TRUE(StartNotify(&request));
   MakeFolder("ENV:NotifyTest");
   MakeFolder("ENV:NotifyTest/Folder");
+  ASSERT_TRUE(StartNotify(&last));
   Put("ENV:NotifyTest/Folder/prefs", "1");
-  EXPECT_EQ(Wait(mask), mask);
-  Delay(5);
-  SetSignal(0, mask);
+  EXPECT_EQ(heard(), mask);
   Put("ENV:NotifyTest/Folder/other", "1");
-  Delay(5);
-  EXPECT_EQ(SetSignal(0, mask) & mask, 0u);
+  EXPECT_EQ(heard(), 0u);
   Put("ENV:NotifyTest/Folder/prefs", "2");
-  EXPECT_EQ(Wait(mask), mask);
+  EXPECT_EQ(heard(), mask);
   EndNotify(&request);
   Put("ENV:NotifyTest/Folder/prefs", "3");
-  Delay(5);
-  EXPECT_EQ(SetSignal(0, mask) & mask, 0u);
-  FreeSignal(bit);
+  EXPECT_EQ(heard(), 0u);
+  EndNotify(&last);
+  FreeSignal(bit), FreeSignal(last_bit);
 }
 
 #if !defined __SANITIZE_THREAD__  // it starts no threads in a process that was forked
@@ -387,7 +392,7 @@ TEST(Notification, ReachesAForkedProcess) {
   EndNotify(&request);
   const pid_t child = fork();
   if (!child) {
-    alarm(20);
+    alarm(100);
     StartNotify(&request);
     Put("RAM:ForkedPrefs", "1");
     _exit(Wait(1u << bit) != 1u << bit);

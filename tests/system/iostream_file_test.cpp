@@ -72,8 +72,7 @@ TEST(FileStream, MakesANewFileOnce) {
     ready = made = 0;
     auto make = [](void *) {
       ++ready;
-      while (ready < 2) {
-      }
+      while (ready < 2) std::this_thread::yield();
       VYR_IOStream *stream = morphos_file_open(path.c_str(), "wx");
       made += stream && VYR_WriteIO(stream, "x", 1) && VYR_CloseIO(stream);
       return 0;
@@ -323,6 +322,30 @@ TEST(WholeFile, IsInUseWhileItIsWrittenInPlace) {
     VYR_FreeMemory(text);
   }
   other.join();
+  EXPECT_EQ(mixtures, 0);
+}
+
+// Who saved a file that another one had just replaced once wrote into that, while others still read it.
+TEST(WholeFile, StaysWholeWhenManySaveIt) {
+  TemporaryFolder folder;
+  static std::string name;
+  name = folder / "save";
+  folder.Write("save", std::string(1, '1'));
+  static std::atomic<int> left;
+  left = 4;
+  auto save = [](void *) {
+    for (int i = 0; i < 1000; ++i) {
+      const std::string text(i % 9 * 10000 + 1, char('1' + i % 9));
+      VYR_SaveFile(name.c_str(), text.data(), text.size());
+    }
+    return --left;
+  };
+  for (int i = 0; i < 4; ++i) VYR_DetachThread(VYR_CreateThread(save, "saver", nullptr));
+  int mixtures = 0;
+  while (left) {
+    const std::string text = folder.Read("save");
+    mixtures += text.empty() || text != std::string((text[0] - '1') * 10000 + 1, text[0]);
+  }
   EXPECT_EQ(mixtures, 0);
 }
 

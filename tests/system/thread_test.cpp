@@ -146,8 +146,7 @@ TEST(ThreadStorage, NumbersAnIdOnce) {
     ready = 0;
     auto body = [](void *value) {
       ++ready;
-      while (ready < 2) {
-      }
+      while (ready < 2) std::this_thread::yield();
       VYR_SetTLS(&id, value, nullptr);
       return VYR_GetTLS(&id) == value ? VYR_GetAtomicInt(&id) : 0;
     };

@@ -1,5 +1,6 @@
 // Fingers and pens, and the mouse that they move.
 #include <atomic>
+#include <thread>
 
 #include "screen.h"
 
@@ -126,8 +127,7 @@ TEST_F(Pen, LeavingWakesAProgramThatWaits) {
       [](void *userdata) {
         auto id = VYR_PenID(reinterpret_cast<uintptr_t>(userdata));
         for (int i = 1; i <= kRounds; ++i) {
-          while (round != i) {
-          }
+          while (round != i) std::this_thread::yield();
           for (std::atomic<int> pause = i % 500; pause > 0;) --pause;
           VYR_SendPenProximity(0, id, nullptr, false, false);
         }
