@@ -27,6 +27,7 @@ struct Command : CxMsg {
 std::mutex lock;  // guards both
 auto &brokers = *new std::vector<CxObj *>;
 auto &outbox = *new Outbox<Command>;
+const bool forks_hold = HoldInForks<lock>(kBehindPixels);
 }  // namespace
 
 CxObj *CxBroker(const NewBroker *wanted, int32_t *error) {

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "platform/dos/dos_p.h"
+#include "platform/exec/inside.h"
 
 inline namespace morphos {
 using namespace dos;
@@ -33,6 +34,8 @@ struct Watches {
   pid_t process = 0;                        // where the thread runs; guarded by lock
 };
 Watches &watches = *new Watches;
+const bool forks_hold = HoldInForks(
+    kBehindPixels, [] { watches.lock.lock(); }, [] { watches.lock.unlock(); });
 
 bool Exists(const std::string &path) { return !access(path.c_str(), F_OK); }
 

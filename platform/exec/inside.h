@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstdint>
 #include <functional>
+#include <mutex>
 #include <string>
 #include <thread>
 
@@ -59,6 +60,16 @@ void ContinueTask(Task *ended);
 std::thread MakeThread(std::function<void()> work);
 // One that nobody waits for. False when the host starts no more of them.
 bool StartThread(std::function<void()> work);
+
+// A lock that threads of this layer take by themselves, at any moment. A process that is forked has none of these
+// threads to free it, so who forks holds all such locks meanwhile, taken in this order. For the start of the program.
+enum ForkOrder { kBeforeForbid, kForbid, kPixels, kBehindPixels };
+bool HoldInForks(ForkOrder order, void (*take)(), void (*free)());
+template <std::mutex &lock>
+bool HoldInForks(ForkOrder order) {
+  return HoldInForks(
+      order, [] { lock.lock(); }, [] { lock.unlock(); });
+}
 
 // True when a test wants this call to fail.
 extern std::atomic<int> failures_wanted;

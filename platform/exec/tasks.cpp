@@ -5,6 +5,7 @@
 
 #include <errno.h>
 #include <linux/futex.h>
+#include <pthread.h>
 #include <sched.h>
 #include <signal.h>
 #include <sys/mman.h>
@@ -17,6 +18,7 @@
 #include <algorithm>
 #include <mutex>
 #include <system_error>
+#include <vector>
 
 #if defined __SANITIZE_ADDRESS__
 #include <sanitizer/common_interface_defs.h>
@@ -62,6 +64,39 @@ LetOthersIn::LetOthersIn() : times_(held) {
 LetOthersIn::~LetOthersIn() {
   for (int i = 0; i < times_; ++i) Forbid();
 }
+
+namespace {
+struct ForkLock {
+  ForkOrder order;
+  void (*take)(), (*free)();
+};
+std::vector<ForkLock> &ForkLocks() {
+  static auto &all = *new std::vector<ForkLock>;
+  return all;
+}
+
+void BeforeFork() {
+  for (const ForkLock &lock : ForkLocks()) lock.take();
+}
+void AfterFork() {
+  for (size_t i = ForkLocks().size(); i--;) ForkLocks()[i].free();
+}
+// The host knows the owner of a recursive lock by its thread's number, which is another one now.
+void InForkedProcess() {
+  new (&arbitration) std::recursive_mutex;
+  for (int i = 0; i < held; ++i) arbitration.lock();
+  AfterFork();
+}
+}  // namespace
+
+bool HoldInForks(ForkOrder order, void (*take)(), void (*free)()) {
+  static const int refused = pthread_atfork(BeforeFork, AfterFork, InForkedProcess);
+  auto &all = ForkLocks();
+  auto later = std::find_if(all.begin(), all.end(), [=](const ForkLock &other) { return other.order > order; });
+  all.insert(later, {order, take, free});
+  return !refused;
+}
+static const bool forks_hold = HoldInForks(kForbid, Forbid, Permit);
 
 std::thread MakeThread(std::function<void()> work) {
   if (Fails("MakeThread")) return {};

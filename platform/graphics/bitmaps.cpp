@@ -11,6 +11,7 @@
 inline namespace morphos {
 
 constinit std::mutex pixels_lock;
+static const bool forks_hold = HoldInForks<pixels_lock>(kPixels);
 
 BitMap *AllocBitMap(uint32_t width, uint32_t height, uint32_t depth, uint32_t flags, const BitMap *) {
   constexpr uint32_t kMost = 32767;

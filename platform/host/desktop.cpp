@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <chrono>
 #include <cstdlib>
 #include <deque>
 #include <mutex>
@@ -29,8 +30,9 @@ struct Request {
   std::atomic<uint32_t> *outcome;  // null: nobody waits
 };
 struct Queue {
-  HostDesktop desktop;  // the viewer's; never closed: the process ends with it
-  std::mutex lock;      // guards what follows
+  HostDesktop desktop;     // the viewer's; never closed: the process ends with it
+  std::timed_mutex awake;  // the viewer's, but while it sleeps
+  std::mutex lock;         // guards what follows
   std::deque<Request> requests;
   std::atomic<uint32_t> *current = nullptr;  // whose request runs
   Queue *parent = nullptr;                   // that of the process that forked this one: left alone, maybe locked
@@ -45,6 +47,15 @@ void StartAnew() {
   state = kUnused;
 }
 const int is_told_of_forks = pthread_atfork(nullptr, nullptr, StartAnew);
+
+// The desktop's library has locks of its own, which would stay taken in the new process. A desktop that hangs keeps
+// nobody from forking.
+std::timed_mutex *held_in_fork = nullptr;
+const bool forks_hold = HoldInForks(
+    kBeforeForbid, [] { held_in_fork = queue->awake.try_lock_for(std::chrono::seconds(1)) ? &queue->awake : nullptr; },
+    [] {
+      if (held_in_fork) held_in_fork->unlock();
+    });
 
 // Who waits may be gone as soon as it knows; then waking its address does no harm.
 void Tell(std::atomic<uint32_t> *outcome, Outcome what) {
@@ -72,10 +83,12 @@ void Leave() {
 
 void LoseConnection() {
   Leave();
+  queue->awake.unlock();
   if (!ending) LoseDesktop();
 }
 
 void Run() {
+  queue->awake.lock();
   HostDesktop &desktop = queue->desktop;
   const char *problem = "There is no libX11.so.6 to reach the desktop with";
   if (x11::Load(&desktop.x)) {
@@ -91,6 +104,7 @@ void Run() {
     problem = "The desktop that DISPLAY names has too few colours";
   }
   Leave();
+  queue->awake.unlock();
   if (!ending) GoOnWithoutDesktop(problem);
 }
 
@@ -156,7 +170,11 @@ void WakeViewer() {
 bool SleepForDesktop(HostDesktop *desktop) {
   pollfd sources[] = {{desktop->x.ConnectionNumber(desktop->display), POLLIN, 0}, {alarm_handle, POLLIN, 0}};
   desktop->x.Flush(desktop->display);
-  if (!ending && !desktop->x.Pending(desktop->display)) poll(sources, 2, -1);
+  if (!ending && !desktop->x.Pending(desktop->display)) {
+    queue->awake.unlock();
+    poll(sources, 2, -1);
+    queue->awake.lock();
+  }
   uint64_t count;
   if (sources[1].revents) (void)!read(alarm_handle, &count, sizeof count);
   return !ending;

@@ -25,6 +25,7 @@ struct Notification : ScreenNotifyMessage {
 };
 
 std::mutex lock;  // guards the clients; not held while one is asked
+const bool forks_hold = HoldInForks<lock>(kBehindPixels);
 auto &clients = *new std::vector<WorkbenchClient *>;
 auto &openings = *new MsgPort;  // where the news of an opening comes back, for which nobody waits
 

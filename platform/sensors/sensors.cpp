@@ -34,6 +34,7 @@ struct SensorList {
 
 namespace {
 std::mutex lock;
+const bool forks_hold = HoldInForks<lock>(kBehindPixels);
 auto &answer = *new std::optional<std::vector<Sensor>>;  // a test's batteries; guarded by lock
 
 // Charge and capacity in milliwatt-hours, so that batteries add up; in percent where the kernel knows no more.

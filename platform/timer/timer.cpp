@@ -4,6 +4,7 @@
 #include <time.h>
 #include <unistd.h>
 
+#include <optional>
 #include <vector>
 
 #include "platform/exec/inside.h"
@@ -56,12 +57,14 @@ class TimerDevice : public Device {
   void Abort(IORequest *base) override {
     auto *request = static_cast<TimeRequest *>(base);
     {
-      ShortLock lock(guard_);
+      ShortLock lock(guard);
       if (!request->place) return;  // it is coming back just now
       TakeOut(request->place);
     }
     FinishIO(request, IOERR_ABORTED);
   }
+
+  std::atomic<uint32_t> guard = 0;  // of all that is private
 
   void LookAgain() {
     ++changes_;
@@ -81,7 +84,7 @@ class TimerDevice : public Device {
     if (!Start()) return FinishIO(request, IOERR_OPENFAIL);
     bool earlier;
     {
-      ShortLock lock(guard_);
+      ShortLock lock(guard);
       request->order = ++order_;
       heap_.push_back(request);
       Rise(heap_.size() - 1);
@@ -93,7 +96,7 @@ class TimerDevice : public Device {
 
   // A process that was forked has to start the thread again.
   bool Start() {
-    ShortLock lock(guard_);
+    ShortLock lock(guard);
     const pid_t self = getpid();
     if (process_ != self && StartThread([this] { Run(); })) process_ = self;
     return process_ == self;
@@ -105,7 +108,7 @@ class TimerDevice : public Device {
       uint32_t seen;
       int64_t pause = -1;
       {
-        ShortLock lock(guard_);
+        ShortLock lock(guard);
         seen = changes_;
         uint64_t now = Now();
         if (heap_.size() > 1 && heap_[1]->due <= now) {
@@ -153,7 +156,6 @@ class TimerDevice : public Device {
     Sink(last->place);
   }
 
-  std::atomic<uint32_t> guard_ = 0;                                        // of all that follow
   std::vector<TimeRequest *> &heap_ = *new std::vector<TimeRequest *>(1);  // places begin at 1
   uint64_t order_ = 0, wakes_at_ = 0;
   pid_t process_ = 0;  // where the thread runs
@@ -162,6 +164,9 @@ class TimerDevice : public Device {
 }  // namespace
 
 static TimerDevice &timer = *new TimerDevice;  // never destroyed: its thread runs to the end
+static std::optional<ShortLock> held_in_forks;
+static const bool forks_hold = HoldInForks(
+    kBehindPixels, [] { held_in_forks.emplace(timer.guard); }, [] { held_in_forks.reset(); });
 
 void SkipTime(uint64_t nanoseconds) {
   skipped += nanoseconds;

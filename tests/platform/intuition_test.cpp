@@ -1,12 +1,15 @@
 // Screens, windows and their messages, with the user's hands from control_intuition.h.
 #include <control.h>
 #include <control_intuition.h>
+#include <control_workbench.h>
 #include <gtest/gtest.h>
 #include <proto/cybergraphics.h>
 #include <proto/dos.h>
 #include <proto/gadtools.h>
 #include <proto/input.h>
 #include <proto/intuition.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <random>
@@ -474,4 +477,36 @@ TEST_F(Intuition, TasksDrawWhileTheUserWorks) {
   for (auto &task : tasks) task.join();
   EXPECT_EQ(InnerWidth(window), 300);
 }
+
+#if !defined __SANITIZE_THREAD__  // it wants no threads beside a fork
+// A lock that another thread held at that moment once was never free again in the new process.
+TEST_F(Intuition, ForkedProcessesFindItsLocksFree) {
+  void (*const uses[])() = {
+      [] { Forbid(), Permit(); },
+      [] { TakePicture(); },
+      [] { UnlockPubScreen(nullptr, LockPubScreen(nullptr)); },
+      [] { SendBrokerCommand(nullptr, 0); },
+  };
+  std::atomic<bool> stop = false;
+  std::vector<std::thread> threads;
+  for (auto *use : uses) {
+    threads.emplace_back([&stop, use] {
+      while (!stop) use();
+    });
+  }
+  int status = 0;
+  for (int i = 0; i < 50 && !status; ++i) {
+    const pid_t child = fork();
+    if (!child) {
+      alarm(60);
+      for (auto *use : uses) use();
+      _exit(0);
+    }
+    waitpid(child, &status, 0);
+  }
+  EXPECT_EQ(status, 0);
+  stop = true;
+  for (auto &thread : threads) thread.join();
+}
+#endif
 }  // namespace
