@@ -28,6 +28,8 @@ Visitor *BecomeVisitor() {
   return this_visitor = end_of_thread.visitor = new (memory) Visitor{1, false};
 }
 
+bool ThisThreadEnds() { return this_visitor == &late; }
+
 Visitor *HoldThisVisitor() {
   Visitor *visitor = this_visitor ? this_visitor : BecomeVisitor();
   if (visitor) ++visitor->holders;

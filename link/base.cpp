@@ -32,6 +32,6 @@ __attribute__((constructor(LIBRARY_ORDER))) static void OpenAtStart() {
 // none of the threads that closing would wait for.
 __attribute__((destructor(LIBRARY_ORDER))) static void CloseAtEnd() {
   if (gettid() != opener || !base) return;
-  base->flags |= kProgramEnds;
+  base->flags |= kCodeEnds;
   CloseLibrary(base);
 }

@@ -38,8 +38,9 @@ void VYR_QuitSubSystem(uint32_t flags);
 uint32_t VYR_WasInit(uint32_t flags);
 
 /* Ends everything. Call it once, at the end. It waits for threads of VYR_CreateThread; all others must have stopped
-   using the library. A program that just ends needn't care for them. While joysticks are locked, as in their callbacks
-   and in watchers of their events, and in callbacks of audio devices it does nothing but set an error.
+   using the library. A program that just ends needn't care for them; a plugin calls it before it is unloaded. While
+   joysticks are locked, as in their callbacks and in watchers of their events, and in callbacks of audio devices it
+   does nothing but set an error.
 
    Fork before the first use of the library, or after VYR_Quit: the new process has none of the threads that serve it,
    nor those that may hold its locks. */

@@ -341,14 +341,15 @@ struct StackCall {
   }
 };
 
-// The lowest whole page of a large stack: who uses more than the stack has ends there, and not in others' memory.
+// The lowest whole page of a large stack: who uses more than the stack has ends there, and not in others' memory. It
+// may be read, as tools do that look for leaks.
 class StackGuard {
  public:
   explicit StackGuard(const StackSwap *stack) : size_(size_t(sysconf(_SC_PAGESIZE))) {
     auto lower = reinterpret_cast<uintptr_t>(stack->lower), upper = reinterpret_cast<uintptr_t>(stack->upper);
     uintptr_t page = (lower + size_ - 1) / size_ * size_;
     if (upper - lower >= 16 * size_) page_ = reinterpret_cast<void *>(page);
-    if (page_ && mprotect(page_, size_, PROT_NONE)) page_ = nullptr;
+    if (page_ && mprotect(page_, size_, PROT_READ)) page_ = nullptr;
   }
   ~StackGuard() {
     if (page_) mprotect(page_, size_, PROT_READ | PROT_WRITE);

@@ -133,7 +133,7 @@ void Freeze(ThreadPool *pool) {
   size_t wanted = CountStopped();
   for (auto [item, thread] : pool->running)
     if (!pthread_equal(thread, pthread_self())) wanted += !pthread_kill(thread, number);
-  for (int i = 0; i < 100 && CountStopped() < wanted; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  for (int i = 0; i < 1000 && CountStopped() < wanted; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
   Permit();
 }
 }  // namespace

@@ -43,14 +43,13 @@ class TimerDevice : public Device {
     auto *request = static_cast<TimeRequest *>(base);
     if (request->command != TR_ADDREQUEST) return FinishIO(request, IOERR_NOCMD);
     uint64_t length = request->seconds * kSecond + request->microseconds * uint64_t{1000};
-    request->due = Now() + length;
     if (request->flags & IOF_QUICK) {
-      SleepUntil(request->due);
+      SleepUntil(Now() + length);
       FinishIO(request);
     } else if (!length) {
       FinishIO(request);
     } else {
-      Add(request);
+      Add(request, length);
     }
   }
 
@@ -80,11 +79,12 @@ class TimerDevice : public Device {
     for (uint64_t now; (now = HostTime()) < due;) SleepOn(&word, 0, int64_t(due - now));
   }
 
-  void Add(TimeRequest *request) {
+  void Add(TimeRequest *request, uint64_t length) {
     if (!Start()) return FinishIO(request, IOERR_OPENFAIL);
     bool earlier;
     {
       ShortLock lock(guard);
+      request->due = Now() + length;  // with the lock: none that is due later comes back before it
       request->order = ++order_;
       heap_.push_back(request);
       Rise(heap_.size() - 1);

@@ -89,21 +89,35 @@ static VYR_AssertionAnswer FailAgain(const VYR_AssertionRecord *, void *) {
   return VYR_ReportAssertion(&inner, "f", "g", 1);
 }
 
-// The end of the library, on another thread than the main one, once waited for threads that never end.
+// The end of the library once waited for threads that never end: on another thread than the main one for all, on the
+// main one for those that had failed an assertion meanwhile, and waited for its answer. Then it says that it stopped
+// them.
 TEST_F(Assertions, EndTheProgramOnAnyThread) {
+  constexpr char kNoneStopped[] = "^(.*still run\\.\n)?$";
+  VYR_SetLogOutputFunction(nullptr, nullptr);
   VYR_LibSetExitHook([](int status) { _Exit(status); });
+  static constexpr auto report = [](void *test) { return int(static_cast<Assertions *>(test)->Report()); };
   auto fail = [&] {
     VYR_SetHint("VYR_ASSERT", "abort");
     auto endless = [](void *) -> int {
       for (;;) VYR_Delay(100);
     };
-    auto report = [](void *test) { return int(static_cast<Assertions *>(test)->Report()); };
     VYR_DetachThread(VYR_CreateThread(endless, "endless", nullptr));
     VYR_WaitThread(VYR_CreateThread(report, "failing", this), nullptr);
   };
-  const uint64_t start = VYR_GetPerformanceCounter();
-  EXPECT_EXIT(fail(), testing::ExitedWithCode(20), "");
-  EXPECT_LT(VYR_GetPerformanceCounter() - start, 5 * VYR_GetPerformanceFrequency());
+  EXPECT_EXIT(fail(), testing::ExitedWithCode(20), kNoneStopped);
+
+  auto fail_twice = [&] {
+    auto answer = [](const VYR_AssertionRecord *, void *test) {
+      VYR_CreateThread(report, "failing", test);
+      VYR_Delay(50);  // it waits for its answer now
+      return VYR_ASSERTION_ABORT;
+    };
+    VYR_SetAssertionHandler(answer, this);
+    Report();
+  };
+  EXPECT_EXIT(fail_twice(), testing::ExitedWithCode(20), kNoneStopped);
+  VYR_SetLogOutputFunction(VYR_GetDefaultLogOutputFunction(), nullptr);
 }
 
 // An abort once destroyed the lock that it held, and then hung instead of ending the program.

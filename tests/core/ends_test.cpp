@@ -116,9 +116,12 @@ TEST_F(Ends, HintsMayStartWhatStarts) {
 
 // Who removes a callback may free what it uses.
 TEST_F(Ends, RemovedCallbacksNoLongerRun) {
-  static std::atomic<int> calls, inside;
+  static std::atomic<int> inside;
+  static std::atomic<bool> entered, removing;
   static auto linger = [] {
-    ++inside, ++calls;
+    ++inside;
+    entered = true;
+    while (!removing) VYR_Delay(1);
     VYR_Delay(20);
     --inside;
   };
@@ -131,10 +134,12 @@ TEST_F(Ends, RemovedCallbacksNoLongerRun) {
                {[&] { VYR_SetLogOutputFunction(write, nullptr); }, [] { VYR_Log("x"); },
                 [] { VYR_SetLogOutputFunction(nullptr, nullptr); }}};
   for (auto &known : cases) {
+    removing = true;  // that of a hint is called at once
     known.add();
-    const int before = calls;
+    entered = removing = false;
     std::thread other([&] { known.call(), VYR_CleanupTLS(); });
-    while (calls == before) std::this_thread::yield();
+    while (!entered) VYR_Delay(1);
+    removing = true;
     known.remove();
     EXPECT_EQ(inside, 0);
     other.join();

@@ -5,6 +5,7 @@
 #include <chrono>
 #include <functional>
 #include <string>
+#include <thread>
 
 // A program whose parts are set by the test. It notes what is called.
 struct Program {
@@ -110,4 +111,26 @@ TEST(App, HearsOfItsEndAtOnce) {
   };
   EXPECT_EQ(program.Run(), 0);
   EXPECT_EQ(program.calls, "init 1 terminating after quit 1");
+}
+
+// A program that waited for events once slept on when another thread told of its end, or wanted it to go on.
+TEST(App, WakesUpForOtherThreads) {
+  for (auto *wake : {+[] { VYR_SendAppTerminating(); }, +[] { VYR_SetHint("VYR_MAIN_CALLBACK_RATE", "1000"); }}) {
+    VYR_SetHint("VYR_MAIN_CALLBACK_RATE", "waitevent");
+    Program program;
+    program.init = [] {
+      VYR_Init(VYR_INIT_EVENTS);
+      Push(VYR_EVENT_USER, 1);
+      return VYR_APP_CONTINUE;
+    };
+    std::thread other;
+    program.iterate = [&] {
+      if (!other.joinable()) other = std::thread([=] { VYR_Delay(20), wake(), VYR_CleanupTLS(); });
+      return program.iterations < 5 ? VYR_APP_CONTINUE : VYR_APP_SUCCESS;
+    };
+    EXPECT_EQ(program.Run(), 0);
+    EXPECT_EQ(program.calls, "init 1 quit 1");
+    other.join();
+  }
+  VYR_ResetHints();
 }

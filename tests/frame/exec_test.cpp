@@ -8,9 +8,12 @@
 
 #include <chrono>
 #include <cstring>
+#include <list>
 #include <string>
 #include <thread>
 #include <vector>
+
+#include "tests/sleeping_thread.h"
 
 using namespace std::chrono_literals;
 
@@ -103,21 +106,17 @@ TEST(Semaphores, AreRecursiveAndKeepOthersOut) {
 TEST(Semaphores, ServeInTheOrderOfArrival) {
   SignalSemaphore semaphore;
   std::string order;
-  std::vector<std::thread> threads;
+  std::list<SleepingThread> threads;
   ObtainSemaphore(&semaphore);
   for (char name : {'a', 'b', 'c', 'd'}) {
-    std::atomic<bool> runs = false;
     threads.emplace_back([&, name] {
-      runs = true;
       ObtainSemaphore(&semaphore);
       order += name;
       ReleaseSemaphore(&semaphore);
     });
-    while (!runs) std::this_thread::yield();
-    std::this_thread::sleep_for(50ms);  // until it waits, on a busy machine, too
   }
   ReleaseSemaphore(&semaphore);
-  for (auto &thread : threads) thread.join();
+  threads.clear();
   EXPECT_EQ(order, "abcd");
 }
 

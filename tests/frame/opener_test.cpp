@@ -85,21 +85,23 @@ TEST(Frame, LeavesAtTheLastCloseAfterAnExpunge) {
   EXPECT_EQ(CountOpens("vyr3.library"), 0);
 }
 
-// A plugin that was unloaded and loaded again once got a library that was still ending.
+// A plugin that was unloaded and loaded again once got a library that was still ending; later one that was new, but the
+// old ones stayed, and after ten of them no signals were left for its windows.
 TEST(FrameDeathTest, StartsAnewForAPluginThatComesAgain) {
-  auto come_again = [] {  // in a program of its own, since what was stopped stays
+  auto come_again = [] {
     std::atomic<bool> at_work = false;
     std::thread other([&] {
       for (at_work = true;;) VYR_Delay(1);
     });
     while (!at_work) VYR_Delay(1);
-    for (int i = 0; i < 3; ++i) {
-      if (VYR_GetHint("VYR_TEST")) _exit(1);
+    for (int i = 0; i < 20; ++i) {
+      VYR_SetMainReady();
+      if (VYR_GetHint("VYR_TEST") || !VYR_Init(VYR_INIT_VIDEO)) _exit(1);
       VYR_SetHint("VYR_TEST", "used");
       if (!VYR_AddTimer(
               1000, [](void *, VYR_TimerID, uint32_t) -> uint32_t { return 0; }, nullptr))
         _exit(2);
-      own.Get()->flags |= kProgramEnds;
+      own.Get()->flags |= kCodeEnds;
       own.Close();
     }
     _exit(0);

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "temporary_folder.h"
+#include "tests/sleeping_thread.h"
 
 namespace {
 // Waits for an outcome; the test fails without one.
@@ -172,15 +173,9 @@ static int WaitForOutcome(void *queue) {
 // They once slept for ever.
 TEST(AsyncIO, TheEndOfAQueueWakesWhoeverWaits) {
   VYR_AsyncIOQueue *queue = VYR_CreateAsyncIOQueue();
-  VYR_Thread *threads[] = {VYR_CreateThread(WaitForOutcome, "waiter", queue),
-                           VYR_CreateThread(WaitForOutcome, "waiter", queue)};
-  VYR_Delay(50);
+  auto wait = [=] { EXPECT_EQ(WaitForOutcome(queue), 0); };
+  SleepingThread first(wait), second(wait);
   VYR_DestroyAsyncIOQueue(queue);
-  for (VYR_Thread *thread : threads) {
-    int collected;
-    VYR_WaitThread(thread, &collected);
-    EXPECT_EQ(collected, 0);
-  }
 }
 
 // The end of the library waited five seconds for such a thread, and then stopped it where it was.

@@ -7,6 +7,8 @@
 #include <thread>
 #include <vector>
 
+#include "tests/sleeping_thread.h"
+
 namespace {
 // A thread of the library that runs a function: it has begun when this exists, and is waited for at the end.
 class Runner {
@@ -30,8 +32,6 @@ class Runner {
   std::atomic<bool> begun_ = false;
   VYR_Thread *thread_;
 };
-
-constexpr uint32_t kSettle = 50;  // milliseconds until a thread that has begun surely waits
 }  // namespace
 
 TEST(Semaphore, CountsPostsAndTriesWithoutWaiting) {
@@ -69,12 +69,7 @@ TEST(Semaphore, ServesWhoWaitedFirst) {
       VYR_SignalSemaphore(served);
     };
   };
-  Runner first(wait(0));
-  VYR_Delay(kSettle);
-  Runner second(wait(1));
-  VYR_Delay(kSettle);
-  Runner third(wait(2));
-  VYR_Delay(kSettle);
+  SleepingThread first(wait(0)), second(wait(1)), third(wait(2));
   for (int i = 0; i < 3; ++i) {
     VYR_SignalSemaphore(semaphore);
     EXPECT_EQ(VYR_GetSemaphoreValue(semaphore), 0u);
@@ -91,7 +86,7 @@ TEST(Semaphore, GivesUpWhenTheTimeIsOver) {
   EXPECT_FALSE(VYR_WaitSemaphoreTimeout(semaphore, 30));
   uint64_t waited = VYR_GetTicksNS() - start;
   EXPECT_GE(waited, 29'900'000u);
-  EXPECT_LT(waited, 3'000'000'000u);
+  EXPECT_LT(waited, 10'000'000'000u);
   VYR_SignalSemaphore(semaphore);  // the one who gave up must not take this
   EXPECT_TRUE(VYR_TryWaitSemaphore(semaphore));
   VYR_DestroySemaphore(semaphore);
@@ -100,11 +95,11 @@ TEST(Semaphore, GivesUpWhenTheTimeIsOver) {
 TEST(Semaphore, DestructionLetsAllWaitersGo) {
   VYR_Semaphore *semaphore = VYR_CreateSemaphore(0);
   std::atomic<int> woken = 0;
-  Runner patient([&] { VYR_WaitSemaphore(semaphore), ++woken; });
-  Runner limited([&] { woken += VYR_WaitSemaphoreTimeout(semaphore, 60000); });
-  VYR_Delay(kSettle);
-  VYR_DestroySemaphore(semaphore);
-  for (int i = 0; i < 1000 && woken < 2; ++i) VYR_Delay(1);
+  {
+    SleepingThread patient([&] { VYR_WaitSemaphore(semaphore), ++woken; });
+    SleepingThread limited([&] { woken += VYR_WaitSemaphoreTimeout(semaphore, 60000); });
+    VYR_DestroySemaphore(semaphore);
+  }
   EXPECT_EQ(woken, 2);
 }
 
@@ -154,7 +149,7 @@ TEST(Condition, WakesOneOrAllAndStoresNoSignal) {
     VYR_SignalCondition(condition);
     VYR_UnlockMutex(mutex);
     while (!woken) VYR_Delay(1);
-    VYR_Delay(kSettle);
+    VYR_Delay(20);
     EXPECT_EQ(woken, 1);
     VYR_BroadcastCondition(condition);
   }

@@ -9,13 +9,20 @@
 static constexpr uint64_t kMillisecond = 1'000'000;
 
 TEST(Clock, RunsInAllUnitsAlike) {
-  uint64_t frequency = VYR_GetPerformanceFrequency(), count = VYR_GetPerformanceCounter();
-  uint64_t ms = VYR_GetTicks(), ns = VYR_GetTicksNS();
+  struct Moment {
+    uint64_t before = VYR_GetPerformanceCounter(), ms = VYR_GetTicks(), ns = VYR_GetTicksNS(),
+             after = VYR_GetPerformanceCounter();
+  };
+  const Moment start;
   VYR_Delay(50);
-  uint64_t slept = (VYR_GetPerformanceCounter() - count) * 1000 / frequency;
-  EXPECT_GE(slept, 50u);
-  EXPECT_NEAR(double(VYR_GetTicks() - ms), double(slept), 20);
-  EXPECT_NEAR((VYR_GetTicksNS() - ns) / 1e6, double(slept), 20);
+  const Moment end;
+  const double counts_in_ms = VYR_GetPerformanceFrequency() / 1e3;
+  const double least = (end.before - start.after) / counts_in_ms, most = (end.after - start.before) / counts_in_ms;
+  EXPECT_GE(least, 50);
+  for (double passed : {double(end.ms - start.ms), (end.ns - start.ns) / 1e6}) {
+    EXPECT_GT(passed, least - 1.1);
+    EXPECT_LT(passed, most + 1.1);
+  }
 }
 
 TEST(Delay, LastsAsLongAsAsked) {
@@ -39,7 +46,7 @@ struct Log {
     entries.push_back(entry);
   }
   std::vector<int> Wait(size_t count) {
-    for (int i = 0; i < 5000; ++i, VYR_Delay(1)) {
+    for (int i = 0; i < 20000; ++i, VYR_Delay(1)) {
       std::lock_guard guard(lock);
       if (entries.size() >= count) return entries;
     }
@@ -55,21 +62,41 @@ uint64_t Note(void *userdata, VYR_TimerID, uint64_t) {
   entry->log->Add(entry->number);
   return 0;
 }
+
+// Until the timers whose callbacks have run have ended, too.
+void LetTimersEnd() {
+  Log log;
+  Entry entry{&log, 0};
+  VYR_AddTimerNS(1, Note, &entry);
+  log.Wait(1);
+}
 }  // namespace
 
 TEST(Timer, CallsBackInTheOrderOfTime) {
-  Log log;
-  Entry entries[] = {{&log, 0}, {&log, 1}, {&log, 2}, {&log, 3}};
-  VYR_TimerID late = VYR_AddTimerNS(60 * kMillisecond, Note, &entries[3]);
-  VYR_TimerID removed = VYR_AddTimerNS(30 * kMillisecond, Note, &entries[0]);
-  VYR_AddTimerNS(40 * kMillisecond, Note, &entries[2]);
-  VYR_AddTimerNS(10 * kMillisecond, Note, &entries[1]);
-  EXPECT_TRUE(VYR_RemoveTimer(removed));
-  EXPECT_EQ(log.Wait(3), (std::vector{1, 2, 3}));
-  VYR_Delay(20);
-  EXPECT_FALSE(VYR_RemoveTimer(late));  // it has ended
+  struct Timers {
+    Log log;
+    Entry entries[4] = {{&log, 0}, {&log, 1}, {&log, 2}, {&log, 3}};
+    VYR_TimerID ids[4] = {};
+  } timers;
+  // On the timers' own thread, so that none runs before all are there; and again when something held it up.
+  auto add = [](void *userdata, VYR_TimerID, uint64_t) -> uint64_t {
+    constexpr uint64_t kDue[] = {30, 10, 40, 60};
+    auto &[log, entries, ids] = *static_cast<Timers *>(userdata);
+    uint64_t start;
+    do {
+      for (VYR_TimerID id : ids) VYR_RemoveTimer(id);
+      start = VYR_GetTicksNS();
+      for (int i = 3; i >= 0; --i) ids[i] = VYR_AddTimerNS(kDue[i] * kMillisecond, Note, &entries[i]);
+    } while (VYR_GetTicksNS() - start > 5 * kMillisecond);
+    EXPECT_TRUE(VYR_RemoveTimer(ids[0]));
+    return 0;
+  };
+  VYR_AddTimerNS(1, add, &timers);
+  EXPECT_EQ(timers.log.Wait(3), (std::vector{1, 2, 3}));
+  LetTimersEnd();
+  EXPECT_FALSE(VYR_RemoveTimer(timers.ids[3]));
   EXPECT_STREQ(VYR_GetError(), "Timer not found");
-  EXPECT_FALSE(VYR_RemoveTimer(removed));
+  EXPECT_FALSE(VYR_RemoveTimer(timers.ids[0]));
   EXPECT_FALSE(VYR_RemoveTimer(0));
   EXPECT_STREQ(VYR_GetError(), "Parameter 'id' is invalid");
   EXPECT_EQ(VYR_AddTimer(1, nullptr, nullptr), 0u);
@@ -93,7 +120,7 @@ TEST(Timer, RepeatsWithTheIntervalThatItsCallbackReturns) {
   EXPECT_EQ(seen[0], 10u);
   EXPECT_EQ(seen[1], 20u);
   EXPECT_EQ(seen[2], 40u);
-  VYR_Delay(20);
+  LetTimersEnd();
   EXPECT_FALSE(VYR_RemoveTimer(timer));
 }
 

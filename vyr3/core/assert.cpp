@@ -35,12 +35,12 @@ static void Count(VYR_AssertionRecord *record, const char *function, const char 
   state->failed = record;
 }
 
-// Only the main thread ends it: that waits for all other threads, this one among them.
+// Only the main thread ends it: that waits for all other threads, this one among them. Should one of them fail an
+// assertion meanwhile, it must not wait for its answer: it ends the program at once.
 static void EndLibrary() {
-  if (VYR_IsMainThread())
-    VYR_Quit();
-  else
-    VYR_GenerateAssertionReport();
+  if (!VYR_IsMainThread()) return VYR_GenerateAssertionReport();
+  if (state->nesting == 1) ReleaseSemaphore(&state->lock);
+  VYR_Quit();
 }
 
 // An assertion that fails while another one is handled ends the program; one that fails during that end, at once.

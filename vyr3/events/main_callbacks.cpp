@@ -20,8 +20,9 @@ struct AppState {
   VYR_AppQuitFunction quit = nullptr;
   void *appstate = nullptr;
   std::atomic<VYR_AppResult> result = VYR_APP_CONTINUE;  // once it is another one, it stays
-  uint64_t interval = 0;                                 // nanoseconds; 0: as fast as possible
-  bool waits_for_events = false;
+  // The hint may be set on any thread.
+  std::atomic<uint64_t> interval = 0;  // nanoseconds; 0: as fast as possible
+  std::atomic<bool> waits_for_events = false;
 
   // For a program that was started without arguments: it has a name, which it may change.
   char name[8] = "VYR_app";
@@ -52,19 +53,28 @@ static void VYR_DispatchMainCallbackEvents() {
   }
 }
 
+// The loop may sleep until an event comes. This one it skips.
+static void WakeLoop() {
+  VYR_Event event = {};
+  event.type = VYR_EVENT_DID_ENTER_FOREGROUND;
+  VYR_PeepEvents(&event, 1, VYR_ADD_EVENTS, 0, 0);
+}
+
 // These can't wait for the next turn: the system may stop the program as soon as they are told.
 static bool VYR_MainCallbackEventWatcher(void *, VYR_Event *event) {
   if (!IsOfAppLife(event->type)) return true;
   VYR_DispatchMainCallbackEvents();
   VYR_DispatchMainCallbackEvent(event);
   if (event->type == VYR_EVENT_TERMINATING) Answer(VYR_APP_SUCCESS);
+  if (!Continues()) WakeLoop();
   return true;
 }
 
 static void VYR_MainCallbackRateChanged(void *, const char *, const char *, const char *value) {
-  app->waits_for_events = value && !VYR_CompareStrings(value, "waitevent");
-  double rate = value && !app->waits_for_events ? VYR_StringToDouble(value) : 0;
+  const bool waits = value && !VYR_CompareStrings(value, "waitevent");
+  double rate = value && !waits ? VYR_StringToDouble(value) : 0;
   app->interval = rate > 0 ? SaturateToInt<uint64_t>(1e9 / rate) : 0;
+  if (app->waits_for_events.exchange(waits) && !waits) WakeLoop();
 }
 
 bool VYR_HasMainCallbacks() { return app->iterate; }
@@ -93,11 +103,11 @@ static void VYR_QuitMainCallbacks(VYR_AppResult result) {
 
 // Waits for the next turn, and returns when the one after it is due. Turns that were missed are not caught up.
 static uint64_t Pace(uint64_t next) {
-  uint64_t now = VYR_GetTicksNS();
-  if (!app->interval) return 0;
-  if (next <= now) return now + app->interval;
+  const uint64_t now = VYR_GetTicksNS(), interval = app->interval;
+  if (!interval) return 0;
+  if (next <= now) return now + interval;
   VYR_DelayPrecise(next - now);
-  return next + app->interval;
+  return next + interval;
 }
 
 static void RunMainLoop() {

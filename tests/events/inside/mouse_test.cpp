@@ -55,6 +55,7 @@ TEST_F(MouseTest, MotionEntersAndLeavesWindows) {
 
 TEST_F(MouseTest, ClicksCountWhileTheyAreNearInTimeAndPlace) {
   Open();
+  VYR_SetHint("VYR_MOUSE_DOUBLE_CLICK_TIME", "100000");
   Move(10, 10);
   EXPECT_EQ(Click(), 1);
   EXPECT_EQ(Click(), 2);

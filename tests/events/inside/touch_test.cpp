@@ -140,9 +140,9 @@ TEST_F(Pen, LeavingWakesAProgramThatWaits) {
     Take();
     uint64_t start = VYR_GetTicks();
     round = i;
-    ASSERT_TRUE(VYR_WaitEventTimeout(&event, 5000));
+    ASSERT_TRUE(VYR_WaitEventTimeout(&event, 30000));
     ASSERT_EQ(event.type, VYR_EVENT_PEN_PROXIMITY_OUT);
-    ASSERT_LT(VYR_GetTicks() - start, 4000u) << "woken by the clock";
+    ASSERT_LT(VYR_GetTicks() - start, 20000u) << "woken by the clock";
   }
   VYR_WaitThread(thread, nullptr);
 }

@@ -29,7 +29,7 @@ TEST(SemaphoreInside, LosesNoPostThatMeetsATimeOut) {
   int taken = 0, late = 0;
   for (int i = 0; i < kRounds; ++i) {
     VYR_SignalSemaphore(go);
-    if (VYR_WaitSemaphoreTimeoutNS(semaphore, 60'000))
+    if (VYR_WaitSemaphoreTimeoutNS(semaphore, 60'000 << i % 8))
       ++taken;
     else
       VYR_WaitSemaphore(semaphore), ++late;  // would hang for a lost post
