@@ -1,8 +1,6 @@
 // vyr3_mixer.library: what the system loads, and the libraries that it opens. Called one at a time.
 #include <vyr3_mixer.h>
 
-#include <cstdlib>
-
 #include "codecs.h"
 #include "link/satellite.h"
 #include "room.h"
@@ -16,13 +14,7 @@ struct MixerBase : CodecBase {
 
 constexpr Wanted<MixerBase> kSystem[] = {{"dos.library", 36, true, &MixerBase::dos}};
 
-// Exit handlers come first. A plugin that is unloaded stops the library in the same way, but its program plays on.
-bool program_ends;
-
-bool Load(LibraryBase *shared) {
-  atexit([] { program_ends = true; });
-  return OpenLibraries(kSystem, static_cast<MixerBase *>(shared));
-}
+bool Load(LibraryBase *shared) { return OpenLibraries(kSystem, static_cast<MixerBase *>(shared)); }
 void Unload(LibraryBase *shared) { CloseLibraries(kSystem, static_cast<MixerBase *>(shared)); }
 bool FirstOpen(LibraryBase *) { return true; }
 void LastClose(LibraryBase *) {}
@@ -38,7 +30,7 @@ void CloseOpener(LibraryBase *base) {
 }
 void Stop(LibraryBase *) {
   LeaveForGood();
-  StopMixers(program_ends);
+  StopMixers();
   LeaveMainLibrary();
 }
 }  // namespace

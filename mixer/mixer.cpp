@@ -144,11 +144,9 @@ void DestroyMixers() {
 }
 
 // Ending audio as a whole also frees devices that wait for a stream which this thread has locked.
-void StopMixers(bool with_audio) {
-  if (with_audio) {
-    VYR_ClearError();
-    while (VYR_WasInit(VYR_INIT_AUDIO) && !*VYR_GetError()) VYR_QuitSubSystem(VYR_INIT_AUDIO);
-  }
+void StopMixers() {
+  VYR_ClearError();
+  while (VYR_WasInit(VYR_INIT_AUDIO) && !*VYR_GetError()) VYR_QuitSubSystem(VYR_INIT_AUDIO);
   InRoom inside;
   for (MIX_Mixer *mixer = room->mixers; mixer; mixer = mixer->link.next) {
     if (mixer->on_device) {

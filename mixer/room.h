@@ -233,8 +233,8 @@ void EndLocks();  // whoever has locked mixers; in the room
 void DestroyMixers();
 void EndAudios();  // whoever has shares of them
 
-// The program ends, or a plugin that used the library: tracks stop and no device calls back any more, but all records
-// stay for threads that still use them.
-void StopMixers(bool with_audio);
+// The program ends: tracks stop and no device calls back any more, but all records stay for threads that still use
+// them.
+void StopMixers();
 // As the last of all MIX_Quit.
 void ForceQuit();

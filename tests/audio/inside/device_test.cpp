@@ -79,6 +79,19 @@ bool Keep(VYR_AudioDevice *, const uint8_t *buffer, int length) {
 
 }  // namespace
 
+TEST_F(DeviceCore, TellsDriversOfDevicesAndFormats) {
+  VYR_AudioDevice *device = Default();
+  EXPECT_EQ(VYR_FindPhysicalAudioDeviceByHandle(device->handle), device);
+  EXPECT_FALSE(VYR_FindPhysicalAudioDeviceByHandle(&device));
+  EXPECT_STREQ(VYR_GetError(), "Device not found");
+  const VYR_AudioFormat expected[] = {VYR_AUDIO_S16BE, VYR_AUDIO_F32BE, VYR_AUDIO_F32LE, VYR_AUDIO_S16LE,
+                                      VYR_AUDIO_S32BE, VYR_AUDIO_S32LE, VYR_AUDIO_U8,    VYR_AUDIO_S8};
+  const VYR_AudioFormat *closest = VYR_GetClosestAudioFormats(VYR_AUDIO_S16BE);
+  for (VYR_AudioFormat format : expected) EXPECT_EQ(*closest++, format);
+  EXPECT_FALSE(*closest);
+  EXPECT_FALSE(*VYR_GetClosestAudioFormats(VYR_AudioFormat(1)));
+}
+
 TEST_F(DeviceCore, FillsBuffersStraightOrMixed) {
   audio_driver->operations.provides_own_thread = true;
   audio_driver->operations.play_device = Keep;

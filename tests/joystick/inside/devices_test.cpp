@@ -4,6 +4,12 @@
 #include <gtest/gtest.h>
 #include <vyr3/vyr3.h>
 
+#include <algorithm>
+#include <iterator>
+#include <numeric>
+
+#include "joystick/sensor_p.h"
+
 TEST(Devices, NamesOfKnownOnesSayMore) {
   constexpr struct {
     uint16_t vendor, product;
@@ -17,6 +23,26 @@ TEST(Devices, NamesOfKnownOnesSayMore) {
     EXPECT_STREQ(name, c.expected);
     VYR_FreeMemory(name);
   }
+}
+
+// As a driver for sensors of the machine does.
+TEST(Devices, SensorsReport) {
+  ASSERT_TRUE(VYR_Init(VYR_INIT_EVENTS));
+  VYR_Sensor sensor = {};
+  sensor.instance_id = 7;
+  float data[20];
+  std::iota(std::begin(data), std::end(data), 1.f);
+  VYR_LockJoysticks();
+  VYR_SendSensorUpdate(11, &sensor, 22, data, 20);
+  VYR_UnlockJoysticks();
+  VYR_Event event;
+  ASSERT_EQ(VYR_PeepEvents(&event, 1, VYR_GET_EVENTS, VYR_EVENT_SENSOR_UPDATE, VYR_EVENT_SENSOR_UPDATE), 1);
+  EXPECT_EQ(event.sensor.which, 7u);
+  EXPECT_EQ(event.sensor.timestamp, 11u);
+  EXPECT_EQ(event.sensor.sensor_timestamp, 22u);
+  EXPECT_TRUE(std::equal(std::begin(event.sensor.data), std::end(event.sensor.data), data));
+  EXPECT_TRUE(std::equal(std::begin(sensor.data), std::end(sensor.data), data));
+  VYR_Quit();
 }
 
 TEST(Devices, AHintForcesTheirType) {

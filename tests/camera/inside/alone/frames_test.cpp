@@ -108,6 +108,15 @@ TEST_F(Cameras, StartWithADriver) {
   int count = 0;
   VYR_FreeMemory(VYR_GetCameras(&count));
   EXPECT_EQ(count, 1);
+
+  // A driver looks for its own.
+  VYR_CameraID id = TheID();
+  auto has_id = [](VYR_Camera *camera, void *id) { return camera->id == *static_cast<VYR_CameraID *>(id); };
+  VYR_Camera *found = VYR_FindCameraByCallback(has_id, &id);
+  ASSERT_TRUE(found) << VYR_GetError();
+  EXPECT_EQ(found->id, id++);
+  EXPECT_FALSE(VYR_FindCameraByCallback(has_id, &id));
+  EXPECT_STREQ(VYR_GetError(), "Device not found");
   EXPECT_STREQ(VYR_GetCameraName(TheID()), "Cable");
   EXPECT_EQ(VYR_GetCameraPosition(TheID()), VYR_CAMERA_POSITION_FRONT_FACING);
   EXPECT_FALSE(VYR_OpenCamera(TheID() + 1, nullptr));
