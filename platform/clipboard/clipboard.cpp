@@ -23,7 +23,7 @@ int32_t newest = 0;                // the clip's number; guarded by lock
 
 std::mutex hook_lock;
 auto &hooks = *new std::vector<ClipHook *>;  // guarded by hook_lock, also while they run
-const bool forks_hold = HoldInForks<hook_lock>(kBeforeForbid) && HoldInForks<lock>(kBehindPixels);
+const bool forks_hold = HoldInForks<hook_lock>(kBehindPixels) && HoldInForks<lock>(kBehindPixels);
 
 void TellHooks(int32_t clip_id) {
   std::lock_guard guard(hook_lock);

@@ -18,6 +18,7 @@
 #include <algorithm>
 #include <mutex>
 #include <system_error>
+#include <utility>
 #include <vector>
 
 #if defined __SANITIZE_ADDRESS__
@@ -52,11 +53,14 @@ void ShortLock::Contend() {
 }
 
 // Forbid. Never destroyed: libraries are closed while the program ends.
-static auto &arbitration = *new std::recursive_mutex;
+struct Arbitration : std::recursive_mutex {
+  Arbitration *parent = nullptr;  // that of the process that forked this one
+};
+static auto *arbitration = new Arbitration;
 static constinit thread_local int held = 0;
 
-void Forbid() { arbitration.lock(), ++held; }
-void Permit() { --held, arbitration.unlock(); }
+void Forbid() { arbitration->lock(), ++held; }
+void Permit() { --held, arbitration->unlock(); }
 
 LetOthersIn::LetOthersIn() : times_(held) {
   for (int i = 0; i < times_; ++i) Permit();
@@ -83,9 +87,10 @@ void AfterFork() {
 }
 // The host knows the owner of a recursive lock by its thread's number, which is another one now.
 void InForkedProcess() {
-  new (&arbitration) std::recursive_mutex;
-  for (int i = 0; i < held; ++i) arbitration.lock();
   AfterFork();
+  auto *parent = std::exchange(arbitration, new Arbitration);
+  arbitration->parent = parent;
+  for (int i = 0; i < held; ++i) arbitration->lock();
 }
 }  // namespace
 

@@ -7,7 +7,6 @@
 #include <unistd.h>
 
 #include <atomic>
-#include <chrono>
 #include <cstdlib>
 #include <deque>
 #include <mutex>
@@ -30,9 +29,9 @@ struct Request {
   std::atomic<uint32_t> *outcome;  // null: nobody waits
 };
 struct Queue {
-  HostDesktop desktop;     // the viewer's; never closed: the process ends with it
-  std::timed_mutex awake;  // the viewer's, but while it sleeps
-  std::mutex lock;         // guards what follows
+  HostDesktop desktop;  // the viewer's; never closed: the process ends with it
+  std::mutex awake;     // the viewer's, but while it sleeps
+  std::mutex lock;      // guards what follows
   std::deque<Request> requests;
   std::atomic<uint32_t> *current = nullptr;  // whose request runs
   Queue *parent = nullptr;                   // that of the process that forked this one: left alone, maybe locked
@@ -50,12 +49,16 @@ const int is_told_of_forks = pthread_atfork(nullptr, nullptr, StartAnew);
 
 // The desktop's library has locks of its own, which would stay taken in the new process. A desktop that hangs keeps
 // nobody from forking.
-std::timed_mutex *held_in_fork = nullptr;
-const bool forks_hold = HoldInForks(
-    kBeforeForbid, [] { held_in_fork = queue->awake.try_lock_for(std::chrono::seconds(1)) ? &queue->awake : nullptr; },
-    [] {
-      if (held_in_fork) held_in_fork->unlock();
-    });
+std::mutex *held_in_fork = nullptr;
+void HoldViewer() {
+  bool held = queue->awake.try_lock();
+  for (int i = 0; i < 1000 && !held; ++i) usleep(1000), held = queue->awake.try_lock();
+  held_in_fork = held ? &queue->awake : nullptr;
+}
+void FreeViewer() {
+  if (held_in_fork) held_in_fork->unlock();
+}
+const bool forks_hold = HoldInForks(kBeforeForbid, HoldViewer, FreeViewer);
 
 // Who waits may be gone as soon as it knows; then waking its address does no harm.
 void Tell(std::atomic<uint32_t> *outcome, Outcome what) {
