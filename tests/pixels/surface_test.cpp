@@ -153,10 +153,14 @@ TEST(Surfaces, KeepAlternateImages) {
   EXPECT_FALSE(VYR_SurfaceHasAlternateImages(icon.get()));
 }
 
-// They were freed twice.
+// They were freed twice, and later before their clean-ups had seen them.
 TEST(Surfaces, MayBeDestroyedByTheirProperties) {
   VYR_Surface *surface = VYR_CreateSurface(4, 4, VYR_PIXELFORMAT_XRGB8888);
-  auto destroy = [](void *, void *value) { VYR_DestroySurface(static_cast<VYR_Surface *>(value)); };
+  auto destroy = [](void *, void *value) {
+    uint8_t r, g, b, a;
+    EXPECT_TRUE(VYR_ReadSurfacePixel(static_cast<VYR_Surface *>(value), 3, 3, &r, &g, &b, &a)) << VYR_GetError();
+    VYR_DestroySurface(static_cast<VYR_Surface *>(value));
+  };
   VYR_SetPointerPropertyWithCleanup(VYR_GetSurfaceProperties(surface), "own", surface, destroy, nullptr);
   VYR_DestroySurface(surface);
 }

@@ -78,6 +78,7 @@ TEST(Workbench, IconsAreUsedByDoubleClick) {
   EXPECT_FALSE(GetDiskObject("RAM:NoSuchProgram"));
   DiskObject *picture = GetDiskObject("ENVARC:Sys/def_Any");
   ASSERT_TRUE(picture);
+  MoveMouse(nullptr, 0, 0);  // where it is at the end
   Picture before = TakePicture();
   AppIcon *icon = AddAppIconA(3, 99, "Painter", port.get(), nullptr, picture, nullptr);
   ASSERT_TRUE(icon);

@@ -182,6 +182,7 @@ TEST(AsyncIO, TheEndOfAQueueWakesWhoeverWaits) {
 TEST(AsyncIO, TheEndOfTheLibraryWakesWhoeverWaits) {
   VYR_AsyncIOQueue *queue = VYR_CreateAsyncIOQueue();
   static std::atomic<int> ended;
+  ended = 0;
   auto wait = [](void *queue) { return WaitForOutcome(queue) + ++ended; };
   for (int i = 0; i < 2; ++i) VYR_DetachThread(VYR_CreateThread(wait, "waiter", queue));
   VYR_Delay(50);

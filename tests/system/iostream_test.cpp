@@ -64,6 +64,7 @@ static int freed;
 static void CountFree(void *) { ++freed; }
 
 TEST(MemoryStream, FreesItsBlockWhenToldTo) {
+  freed = 0;
   char block[4];
   VYR_IOStream *stream = VYR_IOFromMem(block, sizeof block);
   VYR_PropertiesID props = VYR_GetIOProperties(stream);

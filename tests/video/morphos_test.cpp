@@ -1007,6 +1007,13 @@ TEST_F(MorphOS, LeavesTheApplicationsOwnWindowsAlone) {
   Take();
   EXPECT_EQ(PlaceOf(window), (Place{40, 50, 140, 100}));
 
+  // While it was on its way, it once was said to be back at its old place.
+  DelayWindowChanges(600'000);
+  VYR_SetWindowPosition(window, 60, 70);
+  Take();
+  EXPECT_EQ(PlaceOf(window), (Place{60, 70, 140, 100}));
+  DelayWindowChanges(0);
+
   // The title on its border once was the library's memory.
   VYR_SetWindowTitle(window, "Ours");
   EXPECT_STREQ(mine->Title, "Ours");

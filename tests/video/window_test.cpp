@@ -285,6 +285,20 @@ TEST_F(Windows, HaveASurface) {
 
   EXPECT_TRUE(VYR_DestroyWindowSurface(window));
   EXPECT_FALSE(VYR_WindowHasSurface(window));
+
+  // Their clean-ups once freed them twice, or the window that was at work.
+  for (auto *clean_up : {+[](VYR_Window *window) { VYR_DestroyWindowSurface(window); }, +VYR_DestroyWindow}) {
+    for (auto *use : {+[](VYR_Window *window) { VYR_SetWindowSize(window, 30, 30), VYR_GetWindowSurface(window); },
+                      +[](VYR_Window *window) { VYR_DestroyWindowSurface(window); }, +VYR_DestroyWindow}) {
+      window = VYR_CreateWindow("", 20, 20, 0);
+      auto call = [](void *clean_up, void *window) {
+        reinterpret_cast<void (*)(VYR_Window *)>(clean_up)(static_cast<VYR_Window *>(window));
+      };
+      VYR_SetPointerPropertyWithCleanup(VYR_GetSurfaceProperties(VYR_GetWindowSurface(window)), "own", window, call,
+                                        reinterpret_cast<void *>(clean_up));
+      use(window);
+    }
+  }
 }
 
 // A watcher that destroys a window in the middle of what sends the event.

@@ -162,7 +162,9 @@ void VYR_DestroySurface(VYR_Surface *surface) {
   if (!VYR_SurfaceValid(surface)) return;
   SurfaceRecord *record = Inside(surface);
   if (record->internal_flags & kSurfaceOfSystem || !RemoveHolder(surface)) return;
+  record->internal_flags |= kSurfaceOfSystem;  // clean-ups may still look at it, and destroy it, too
   VYR_RemoveSurfaceAlternateImages(surface);
+  VYR_DestroyProperties(record->props);
   VYR_InvalidateMap(&record->map);
   while (record->locked > 0) VYR_UnlockSurface(surface);
   VYR_UnRLESurface(surface);
@@ -175,7 +177,6 @@ void VYR_DestroySurface(VYR_Surface *surface) {
       VYR_FreeMemory(record->pixels);
   }
   record->reserved = nullptr;
-  VYR_DestroyProperties(record->props);  // now, as a clean-up may destroy the surface, too
   if (!(record->internal_flags & kSurfaceOnStack)) VYR_FreeMemory(record);
 }
 

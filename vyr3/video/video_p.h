@@ -58,7 +58,7 @@ struct VYR_Window {
   VYR_DisplayMode requested_fullscreen_mode, current_fullscreen_mode;
   float sdr_white_level, hdr_headroom, opacity;
   VYR_Surface *surface;
-  bool surface_valid, surface_begun;  // begun: it is being made
+  bool surface_valid, surface_begun;  // begun: it is being made, or destroyed
   bool is_hiding, restore_on_show, last_position_pending, last_size_pending, update_fullscreen_on_display_changed;
   bool constrain_popup, is_destroying, drop_begun;
   bool in_background;  // it is minimized because the whole application is

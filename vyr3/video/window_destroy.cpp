@@ -22,6 +22,7 @@ static void DestroyContents(const WindowRef &ref) {
     VYR_RemoveWindowRenderer(window, renderer);
   }
   VYR_DestroyWindowSurface(window);
+  if (ref.Gone()) return;
   kWindowRendering.texture.destroy(VYR_GetVideoDevice(), window);
 }
 

@@ -73,10 +73,10 @@ bool VYR_RecreateWindow(VYR_Window *window, VYR_WindowFlags flags) {
   if (!external) {
     bool restore_on_show = window->restore_on_show;
     VYR_HideWindow(window);
-    if (ref.Gone()) return UnloadGraphics(flags), VYR_SetError("Invalid window");
-    window->restore_on_show = restore_on_show;
+    if (ref.Get()) window->restore_on_show = restore_on_show;
   }
-  VYR_DestroyWindowSurface(window);
+  if (ref.Get()) VYR_DestroyWindowSurface(window);
+  if (ref.Gone()) return UnloadGraphics(flags), VYR_SetError("Invalid window");
   if (!external) device->destroy_window(device, window);
   UnloadGraphics(window->flags);
 
@@ -96,7 +96,9 @@ bool VYR_ReconfigureWindow(VYR_Window *window, VYR_WindowFlags flags) {
   VYR_VideoDevice *device = VYR_GetVideoDevice();
   VYR_WindowFlags graphics = flags & kGraphicsFlags;
   if (device->reconfigure_window && !(window->flags & kGraphicsFlags) && CheckGraphics(flags)) {
+    const WindowRef ref(window);
     VYR_DestroyWindowSurface(window);
+    if (ref.Gone()) return VYR_SetError("Invalid window");
     if (LoadGraphics(graphics)) {
       if (device->reconfigure_window(device, window, graphics)) {
         window->flags |= graphics;

@@ -1,21 +1,28 @@
 // The surface over a window's framebuffer, and bringing it to the screen. The video thread.
+#include <utility>
+
 #include "events/window_ref_p.h"
 #include "pixels/surface_p.h"
 #include "window_p.h"
 
 bool VYR_WindowHasSurface(VYR_Window *window) { return CheckWindow(window) && window->surface; }
 
-static void DropSurface(VYR_Window *window) {
-  if (!window->surface) return;
-  SurfaceRecord *surface = Inside(window->surface);
+// False when the window has gone: a clean-up of the surface's properties may destroy it. None gets a new surface.
+static bool DropSurface(VYR_Window *window) {
+  if (!window->surface) return true;
+  const WindowRef ref(window);
+  SurfaceRecord *surface = Inside(std::exchange(window->surface, nullptr));
+  window->surface_valid = false;
   surface->internal_flags &= ~kSurfaceOfSystem;
   if (surface->refcount > 1) {  // a renderer holds it, but its pixels go now
     surface->w = surface->h = 0;
     surface->clip_rect = {};
   }
+  window->surface_begun = true;
   VYR_DestroySurface(surface);
-  window->surface = nullptr;
-  window->surface_valid = false;
+  if (ref.Gone()) return false;
+  window->surface_begun = false;
+  return true;
 }
 
 struct Framebuffer {
@@ -58,7 +65,7 @@ VYR_Surface *VYR_GetWindowSurface(VYR_Window *window) {
   if (!CheckWindow(window)) return nullptr;
   if (SurfaceFits(window)) return window->surface;
   if (window->surface_begun) return VYR_SetError("The window's surface isn't ready yet"), nullptr;
-  DropSurface(window);
+  if (!DropSurface(window)) return VYR_SetError("Invalid window"), nullptr;
   // A new renderer may make the window anew. Event watchers then ask for the surface, too, or destroy the window.
   const WindowRef ref(window);
   int w, h;
@@ -91,7 +98,7 @@ bool VYR_UpdateWindowSurface(VYR_Window *window) {
 
 bool VYR_DestroyWindowSurface(VYR_Window *window) {
   if (!CheckWindow(window)) return false;
-  DropSurface(window);
+  if (!DropSurface(window)) return true;
   VYR_VideoDevice *device = VYR_GetVideoDevice();
   if (device->framebuffer_chosen && device->framebuffer) device->framebuffer->destroy(device, window);
   return true;

@@ -122,6 +122,7 @@ struct MOS_WindowData {
   bool activate_pending;
   bool box_pending;                // a place or size was asked for and not seen yet:
   VYR_Rect asked;                  // outer corner and inner size, on the screen; kSame where it doesn't matter
+  VYR_Rect reported;               // its inner box
   void (*close_hook)(void *data);  // called just before win closes
   void *close_hook_data;
 };

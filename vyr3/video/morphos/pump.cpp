@@ -5,6 +5,7 @@
 #include <vyr3/text_input.h>
 
 #include <algorithm>
+#include <cstring>
 #include <iterator>
 
 #include "events/event_sources_p.h"
@@ -188,8 +189,10 @@ static void PumpAll(VYR_VideoDevice *device) {
     for (VYR_Window *window = device->windows; window; window = window->next) {
       if (SystemWindow(window) && DriverData(window)->grab_wanted) MOS_UpdateWindowGrabState(DriverData(window));
     }
-    ForEachWindow([device](VYR_Window *window) {  // no message tells of the application's own
-      if (window->flags & VYR_WINDOW_EXTERNAL) MOS_ReportGeometry(device, window);
+    ForEachWindow([device](VYR_Window *window) {  // no message tells of changes of the application's own
+      const Window *win = window->flags & VYR_WINDOW_EXTERNAL ? SystemWindow(window) : nullptr;
+      const VYR_Rect inner = win ? InnerBox(win) : VYR_Rect{};
+      if (win && memcmp(&inner, &DriverData(window)->reported, sizeof inner)) MOS_ReportGeometry(device, window);
     });
   }
   if (driver->workbench_client) MOS_HandleScreenNotify(device);

@@ -197,6 +197,7 @@ void MOS_ReportGeometry(VYR_VideoDevice *device, VYR_Window *window) {
   const WindowRef ref(window);
   VYR_DisplayID display = MOS_GetDisplayForWindow(device, window);
   VYR_Rect bounds = {}, inner = InnerBox(win);
+  DriverData(window)->reported = inner;
   if (display) VYR_GetDisplayBounds(display, &bounds);
   int x = bounds.x + win->LeftEdge, y = bounds.y + win->TopEdge;
   bool resized = inner.w != window->w || inner.h != window->h;
