@@ -110,7 +110,8 @@ static bool OpenFace(TTF_Font *font, int index) {
   ChooseCharacters(font->face);
   font->shaper = hb_ft_font_create(font->face, nullptr);
   if (!font->shaper || font->shaper == hb_font_get_empty()) return VYR_SetError("Cannot create harfbuzz font");
-  return true;
+  font->shaped = hb_buffer_create();
+  return hb_buffer_allocation_successful(font->shaped) || VYR_SetError("Cannot create harfbuzz buffer");
 }
 
 static bool SetUp(TTF_Font *font, VYR_PropertiesID props, const TTF_Font *existing) {
@@ -213,7 +214,7 @@ void TTF_CloseFont(TTF_Font *font) {
   TTF_DestroyHashTable(font->glyphs);
   TTF_DestroyHashTable(font->characters);
   VYR_DestroyProperties(font->properties);
-  VYR_FreeMemory(font->language);
+  hb_buffer_destroy(font->shaped);
   hb_font_destroy(font->shaper);
   FT_Stroker_Done(font->stroker);
   FT_Done_Face(font->face);

@@ -36,6 +36,7 @@ struct TTF_Font {
   bool documents = false;        // holds glyphs as SVG, and they can be drawn; otherwise outlines take their place
   FT_Stroker stroker = nullptr;  // while there is an outline
   hb_font_t *shaper = nullptr;
+  hb_buffer_t *shaped = nullptr;    // for all texts: HarfBuzz frees what new ones need when main returns
   VYR_PropertiesID properties = 0;  // until somebody asks
 
   float size = 0;    // in points
@@ -53,9 +54,9 @@ struct TTF_Font {
   bool kerning = true;
   bool subpixel = false;  // glyphs may begin between two pixels
   bool sdf = false;
-  int spacing = 0;           // 26.6
-  int load_flags = 0;        // FreeType's, for the hinting
-  char *language = nullptr;  // null or empty: the user's
+  int spacing = 0;                   // 26.6
+  int load_flags = 0;                // FreeType's, for the hinting
+  hb_language_t language = nullptr;  // null or without a name: the user's
   uint32_t script = 0;
   TTF_Direction direction = TTF_DIRECTION_INVALID;
   TTF_HorizontalAlignment alignment = TTF_HORIZONTAL_ALIGN_LEFT;

@@ -5,6 +5,7 @@
 
 #include <atomic>
 
+#include "base/characters.h"
 #include "base/errors.h"
 #include "frame/library.h"
 #include "link/satellite.h"
@@ -17,13 +18,19 @@ struct FontBase : LibraryBase {
   Library *freetype, *harfbuzz;  // for each opener
 };
 
+struct Language {
+  Language *next;
+  char name[];
+};
+
 struct FontState {
   VYR_InitState init = {};
   std::atomic<int> starts = 0;                 // of TTF_Init, without a TTF_Quit yet
   std::atomic<FT_Library> freetype = nullptr;  // answers for FreeType; null before TTF_Init
   std::atomic<uint32_t> generation = 0, walk = 0;
   SignalSemaphore lock;
-  TTF_Font *fonts = nullptr;  // guarded by the lock
+  TTF_Font *fonts = nullptr;      // guarded by the lock
+  Language *languages = nullptr;  // likewise
 };
 PerOpener<FontState> state;
 
@@ -45,6 +52,10 @@ bool OpenOpener(LibraryBase *base) {
 
 void CloseOpener(LibraryBase *base) {
   while (TTF_WasInit() > 0) TTF_Quit();
+  while (Language *language = state->languages) {
+    state->languages = language->next;
+    VYR_FreeMemory(language);
+  }
   CloseLibraries(kEngines, static_cast<FontBase *>(base));
   CloseMainLibrary();
 }
@@ -129,6 +140,36 @@ bool RemoveFromList(TTF_Font *font) {
   }
   ReleaseSemaphore(&state->lock);
   return found != nullptr;
+}
+
+// As HarfBuzz writes languages; 0 ends the name.
+static char InLanguageName(char character) {
+  if (character == '_') return '-';
+  return character == '-' || IsLetter(character) || IsDigit(character) ? char(ToLowerCase(character)) : '\0';
+}
+
+static bool Names(const char *tag, const char *name) {
+  while (*name && InLanguageName(*tag) == *name) ++tag, ++name;
+  return InLanguageName(*tag) == *name;
+}
+
+static Language *AddLanguage(const char *tag) {
+  size_t length = 0;
+  while (InLanguageName(tag[length])) ++length;
+  auto *language = static_cast<Language *>(VYR_AllocateZeroedMemory(1, sizeof(Language) + length + 1));
+  if (!language) return nullptr;
+  for (size_t i = 0; i < length; ++i) language->name[i] = InLanguageName(tag[i]);
+  language->next = state->languages;
+  return state->languages = language;
+}
+
+hb_language_t FindLanguage(const char *tag) {
+  ObtainSemaphore(&state->lock);
+  Language *found = state->languages;
+  while (found && !Names(tag, found->name)) found = found->next;
+  if (!found) found = AddLanguage(tag);
+  ReleaseSemaphore(&state->lock);
+  return found ? reinterpret_cast<hb_language_t>(found->name) : nullptr;  // to HarfBuzz, a language is its name's place
 }
 
 static uint32_t NextOf(std::atomic<uint32_t> &counter) {

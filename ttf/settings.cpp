@@ -1,11 +1,9 @@
 // How a font looks and behaves, as far as it isn't its size. One thread a font.
-#include <vyr3/string.h>
-
 #include <algorithm>
-#include <cstring>
 
 #include "base/errors.h"
 #include "font.h"
+#include "library.h"
 
 // Stores a setting, and if it is another one, tells what depends on the font. False without a font.
 template <class T>
@@ -178,13 +176,6 @@ uint32_t TTF_GetFontScript(TTF_Font *font) { return Get(font, &TTF_Font::script,
 
 bool TTF_SetFontLanguage(TTF_Font *font, const char *language_bcp47) {
   if (!font) return InvalidParameter("font");
-  const char *name = hb_language_to_string(hb_language_from_string(language_bcp47 ? language_bcp47 : "", -1));
-  if (!name) name = "";
-  if (!strcmp(name, font->language ? font->language : "")) return true;
-  char *copy = VYR_DuplicateString(name);
-  if (!copy) return false;
-  VYR_FreeMemory(font->language);
-  font->language = copy;
-  FontChanged(font, Stale::kLayouts);
-  return true;
+  hb_language_t language = FindLanguage(language_bcp47 ? language_bcp47 : "");
+  return language && Change(font, &TTF_Font::language, language);
 }

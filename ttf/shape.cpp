@@ -5,9 +5,9 @@
 #include <utility>
 
 #include "base/errors.h"
-#include "base/owner.h"
 #include "bidi.h"
 #include "glyph.h"
+#include "library.h"
 #include "links.h"
 
 // Tabs and the ends of lines are blanks, also in fonts that have no glyphs for them.
@@ -20,14 +20,15 @@ static void BlankControls(TTF_Font *font, hb_buffer_t *buffer) {
   }
 }
 
-// Asked for anew each time: HarfBuzz frees its languages when main returns, and callbacks and threads may still draw.
 static hb_language_t LanguageOf(const TTF_Font *font) {
-  const bool set = font->language && *font->language;
-  return hb_language_from_string(set ? font->language : setlocale(LC_CTYPE, nullptr), -1);
+  const char *name = hb_language_to_string(font->language);
+  return name && *name ? font->language : FindLanguage(setlocale(LC_CTYPE, nullptr));
 }
 
 static bool FillBuffer(const TextRun &run, hb_buffer_t *buffer) {
-  hb_buffer_set_language(buffer, LanguageOf(run.font));
+  hb_language_t language = LanguageOf(run.font);
+  if (!language) return false;
+  hb_buffer_set_language(buffer, language);
   hb_buffer_set_direction(buffer, hb_direction_t(run.direction));
   hb_buffer_set_script(buffer, hb_script_from_iso15924_tag(run.script));
   hb_buffer_add_utf8(buffer, run.text, run.length, 0, -1);
@@ -261,10 +262,10 @@ static void OrderPieces(const List<Piece> &pieces) {
 }
 
 bool TTF_ShapeText(const TextRun &run, TTF_GlyphPositions *positions) {
-  Owner<hb_buffer_t, hb_buffer_destroy> buffer(hb_buffer_create());
+  hb_buffer_t *buffer = run.font->shaped;
   positions->leftwards = run.direction == TTF_DIRECTION_RTL;
   if (run.direction >= TTF_DIRECTION_LTR && run.direction <= TTF_DIRECTION_BTT) {
-    return ShapePiece(run, buffer.Get(), &positions->glyphs);
+    return ShapePiece(run, buffer, &positions->glyphs);
   }
   TextRun line = run;
   List<uint8_t> levels;
@@ -274,7 +275,7 @@ bool TTF_ShapeText(const TextRun &run, TTF_GlyphPositions *positions) {
 
   auto shape = [&](const Piece &piece, List<TTF_GlyphPosition> *glyphs) {
     const TTF_Direction direction = piece.level % 2 ? TTF_DIRECTION_RTL : TTF_DIRECTION_LTR;
-    return ShapePiece({run.font, run.text + piece.start, piece.end - piece.start, direction, run.script}, buffer.Get(),
+    return ShapePiece({run.font, run.text + piece.start, piece.end - piece.start, direction, run.script}, buffer,
                       glyphs);
   };
   const Cutter cutter(line);
