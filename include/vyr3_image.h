@@ -17,7 +17,8 @@ int IMG_Version(void);
 
 /* A picture as a new surface (destroy it with VYR_DestroySurface), or NULL with an error. The content decides on the
    format; type ("TGA") only matters for formats that can't be told by it. With closeio the stream is closed in any
-   case. Pictures of few colours can have 1, 2 or 4 bits a pixel: see the top of surface.h.
+   case. Streams need to seek: read a pipe with VYR_LoadFile, and give the block to VYR_IOFromConstMem. Pictures of few
+   colours can have 1, 2 or 4 bits a pixel: see the top of surface.h.
    The numbers in errors of files stand in vyr3/iostream.h. */
 VYR_Surface *IMG_Load(const char *file);
 VYR_Surface *IMG_LoadFromStream(VYR_IOStream *source, bool closeio);

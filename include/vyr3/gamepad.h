@@ -104,7 +104,12 @@ typedef enum VYR_GamepadButtonLabel {
    An element, a colon, and the joystick's button (b1), axis (a2, a2~ the other way round, +a2 half of it) or hat
    (h0.4). "default" in place of the GUID serves all devices without a mapping, the name "*" stands for the device's
    own. With hint:VYR_GAMECONTROLLER_USE_BUTTON_LABELS:=1, or hint:VYR_GAMECONTROLLER_USE_GAMECUBE_LABELS:=1, the
-   letters a, b, x and y aren't places, but what is printed on the buttons. */
+   letters a, b, x and y aren't places, but what is printed on the buttons.
+
+   No mapping is built in. This one, all in one line of ~/.config/morphos/gamecontrollerdb.txt, suits many on Linux:
+   default,*,a:b0,b:b1,x:b2,y:b3,leftshoulder:b4,rightshoulder:b5,back:b6,start:b7,guide:b8,leftstick:b9,rightstick:b10,
+   dpup:h0.1,dpright:h0.2,dpdown:h0.4,dpleft:h0.8,leftx:a0,lefty:a1,rightx:a2,righty:a3,lefttrigger:a4,righttrigger:a5,
+   platform:MorphOS, */
 
 /* 1 for a new mapping, 0 for a changed one or one whose hint isn't set, -1 with an error. */
 int VYR_AddGamepadMapping(const char *mapping);

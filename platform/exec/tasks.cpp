@@ -188,15 +188,15 @@ void FreeSignal(int bit) {
   if (bit >= 0) FindTask(nullptr)->allocated &= ~(1u << bit);
 }
 
-// CTRL-C in the terminal, and the host's wish that the program ends, signal the task that looks for it. Where none
-// does, or not since the last time, they end the program as usual.
+// CTRL-C in the terminal, its end, and the host's wish that the program ends, signal the task that looks for it. Where
+// none does, or not since the last time, they end the program as usual. Only a terminal's end may be told repeatedly.
 static constexpr uint32_t kControlC = 0x1000;
 static std::atomic<Task *> listener = nullptr;
 
 static void TakeInterrupt(int number) {
   int error = errno;
   Task *task = listener;
-  if (task->received & kControlC) signal(number, SIG_DFL), raise(number);
+  if (number != SIGHUP && task->received & kControlC) signal(number, SIG_DFL), raise(number);
   Signal(task, kControlC);
   errno = error;
 }
@@ -205,7 +205,7 @@ static void LookForControlC(Task *task) {
   if (listener.load(std::memory_order_relaxed) == task) return;
   listener = task;
   struct sigaction former;
-  for (int number : {SIGINT, SIGTERM})
+  for (int number : {SIGINT, SIGTERM, SIGHUP})
     if (!sigaction(number, nullptr, &former) && former.sa_handler == SIG_DFL) signal(number, TakeInterrupt);
 }
 

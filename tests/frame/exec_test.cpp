@@ -66,23 +66,27 @@ TEST(Messages, ComeInOrderAndGoBackToTheirSender) {
   DeleteMsgPort(replies);
 }
 
-// Once the terminal's CTRL-C, or the end of the session, ended a program in the middle of its work, though it would
-// have answered.
+// Once the terminal's CTRL-C, the end of the session, or that of the terminal ended a program in the middle of its
+// work, though it would have answered.
 TEST(Signals, ControlCReachesWhoLooksForIt) {
   constexpr uint32_t kControlC = 0x1000;
-  auto *former = signal(SIGINT, SIG_DFL), *former_end = signal(SIGTERM, SIG_DFL);
+  auto *former = signal(SIGINT, SIG_DFL), *former_end = signal(SIGTERM, SIG_DFL),
+       *former_hangup = signal(SIGHUP, SIG_DFL);
   std::thread([&] {
     SetSignal(0, kControlC);
     for (int number : {SIGINT, SIGTERM, SIGINT}) {
       raise(number);
       EXPECT_EQ(Wait(kControlC), kControlC);
     }
+    raise(SIGHUP), raise(SIGHUP);  // the shell tells its programs, and so does the kernel
+    EXPECT_EQ(Wait(kControlC), kControlC);
 #if !defined __SANITIZE_THREAD__  // it handles signals in its own way
     EXPECT_EXIT(raise(SIGINT) || raise(SIGINT), testing::KilledBySignal(SIGINT), "");  // nobody looked in between
 #endif
   }).join();
   signal(SIGINT, former);
   signal(SIGTERM, former_end);
+  signal(SIGHUP, former_hangup);
 }
 
 TEST(Semaphores, AreRecursiveAndKeepOthersOut) {
