@@ -56,7 +56,8 @@ uint64_t AvailMem(uint32_t flags) {
 }
 
 // Never destroyed: libraries are closed while the program ends.
-static auto &control = *new std::recursive_mutex;
+static std::mutex control;
+static const bool forks_hold = HoldInForks<control>(kInnermost);
 static auto &attributes = *new std::map<uint32_t, int64_t>;
 static auto &missing = *new std::set<std::string>;
 

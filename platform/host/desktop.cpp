@@ -49,16 +49,19 @@ const int is_told_of_forks = pthread_atfork(nullptr, nullptr, StartAnew);
 
 // The desktop's library has locks of its own, which would stay taken in the new process. A desktop that hangs keeps
 // nobody from forking.
-std::mutex *held_in_fork = nullptr;
-void HoldViewer() {
-  bool held = queue->awake.try_lock();
-  for (int i = 0; i < 1000 && !held; ++i) usleep(1000), held = queue->awake.try_lock();
-  held_in_fork = held ? &queue->awake : nullptr;
+thread_local std::mutex *held_in_fork;  // several threads may fork at once
+void HoldDesktop() {
+  held_in_fork = nullptr;
+  for (int tries = 0; !held_in_fork && tries < 1000; ++tries) {
+    if (queue->awake.try_lock())
+      held_in_fork = &queue->awake;
+    else
+      usleep(1000);
+  }
 }
-void FreeViewer() {
+const bool forks_hold = HoldInForks(kBeforeForbid, HoldDesktop, [] {
   if (held_in_fork) held_in_fork->unlock();
-}
-const bool forks_hold = HoldInForks(kBeforeForbid, HoldViewer, FreeViewer);
+});
 
 // Who waits may be gone as soon as it knows; then waking its address does no harm.
 void Tell(std::atomic<uint32_t> *outcome, Outcome what) {

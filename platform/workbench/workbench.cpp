@@ -43,6 +43,7 @@ std::mutex lock;  // guards all
 auto &windows = *new std::vector<AppWindow *>;
 auto &icons = *new std::vector<AppIcon *>;
 auto &outbox = *new Outbox<Letter>;
+const bool forks_hold = HoldInForks<lock>(kBehindPixels);
 
 // A folder is its own lock, a file lies in one.
 bool Letter::Add(const char *path) {

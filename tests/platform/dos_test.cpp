@@ -383,7 +383,8 @@ TEST(Notification, TellsOfChanges) {
   FreeSignal(bit), FreeSignal(last_bit);
 }
 
-#if !defined __SANITIZE_THREAD__  // it starts no threads in a process that was forked
+// Sanitizers start no threads in a process that was forked, or have locks of their own, which may stay taken there.
+#if !defined __SANITIZE_THREAD__ && !defined __SANITIZE_ADDRESS__
 // The thread that hears of changes is its parent's.
 TEST(Notification, ReachesAForkedProcess) {
   const int bit = AllocSignal(-1);

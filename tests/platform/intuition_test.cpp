@@ -3,6 +3,7 @@
 #include <control_intuition.h>
 #include <control_workbench.h>
 #include <gtest/gtest.h>
+#include <proto/clipboard.h>
 #include <proto/cybergraphics.h>
 #include <proto/dos.h>
 #include <proto/gadtools.h>
@@ -478,7 +479,8 @@ TEST_F(Intuition, TasksDrawWhileTheUserWorks) {
   EXPECT_EQ(InnerWidth(window), 300);
 }
 
-#if !defined __SANITIZE_THREAD__  // it wants no threads beside a fork
+// Sanitizers want no threads beside a fork, or have locks of their own, which may stay taken in the new process.
+#if !defined __SANITIZE_THREAD__ && !defined __SANITIZE_ADDRESS__
 // A lock that another thread held at that moment once was never free again in the new process.
 TEST_F(Intuition, ForkedProcessesFindItsLocksFree) {
   void (*const uses[])() = {
@@ -486,6 +488,16 @@ TEST_F(Intuition, ForkedProcessesFindItsLocksFree) {
       [] { TakePicture(); },
       [] { UnlockPubScreen(nullptr, LockPubScreen(nullptr)); },
       [] { SendBrokerCommand(nullptr, 0); },
+      [] { OpenAppIcon(nullptr); },
+      [] {  // as a library that is closed
+        IOClipReq request = {};
+        OpenDevice("clipboard.device", 0, &request, 0);
+        request.command = CBD_CHANGEHOOK;
+        Forbid();
+        DoIO(&request);
+        Permit();
+        CloseDevice(&request);
+      },
   };
   std::atomic<bool> stop = false;
   std::vector<std::thread> threads;
