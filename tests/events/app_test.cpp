@@ -50,6 +50,12 @@ static void Push(uint32_t type, int code) {
   VYR_PushEvent(&event);
 }
 
+static VYR_AppResult StartWithAnEvent() {
+  VYR_Init(VYR_INIT_EVENTS);
+  Push(VYR_EVENT_USER, 1);
+  return VYR_APP_CONTINUE;
+}
+
 TEST(App, EndsAtOnceWhenTheStartSaysSo) {
   Program program;
   program.init = [] { return VYR_APP_SUCCESS; };
@@ -76,11 +82,7 @@ TEST(App, GetsEventsInOrderUntilOneEndsIt) {
 TEST(App, WaitsForEventsOrKeepsARate) {
   VYR_SetHint("VYR_MAIN_CALLBACK_RATE", "waitevent");
   Program waiting;
-  waiting.init = [] {
-    VYR_Init(VYR_INIT_EVENTS);
-    Push(VYR_EVENT_USER, 1);
-    return VYR_APP_CONTINUE;
-  };
+  waiting.init = StartWithAnEvent;
   waiting.iterate = [&] {
     if (waiting.iterations < 5) Push(VYR_EVENT_USER, waiting.iterations + 1);
     return waiting.iterations < 5 ? VYR_APP_CONTINUE : VYR_APP_SUCCESS;
@@ -118,11 +120,7 @@ TEST(App, WakesUpForOtherThreads) {
   for (auto *wake : {+[] { VYR_SendAppTerminating(); }, +[] { VYR_SetHint("VYR_MAIN_CALLBACK_RATE", "1000"); }}) {
     VYR_SetHint("VYR_MAIN_CALLBACK_RATE", "waitevent");
     Program program;
-    program.init = [] {
-      VYR_Init(VYR_INIT_EVENTS);
-      Push(VYR_EVENT_USER, 1);
-      return VYR_APP_CONTINUE;
-    };
+    program.init = StartWithAnEvent;
     std::thread other;
     program.iterate = [&] {
       if (!other.joinable()) other = std::thread([=] { VYR_Delay(20), wake(), VYR_CleanupTLS(); });

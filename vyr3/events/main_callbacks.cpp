@@ -10,7 +10,10 @@
 #include <atomic>
 
 #include "base/numbers.h"
+#include "events_p.h"
 #include "frame/opener.h"
+#include "pump_p.h"
+#include "queue_p.h"
 
 static constexpr char kRateHint[] = "VYR_MAIN_CALLBACK_RATE";
 
@@ -53,20 +56,13 @@ static void VYR_DispatchMainCallbackEvents() {
   }
 }
 
-// The loop may sleep until an event comes. This one it skips.
-static void WakeLoop() {
-  VYR_Event event = {};
-  event.type = VYR_EVENT_DID_ENTER_FOREGROUND;
-  VYR_PeepEvents(&event, 1, VYR_ADD_EVENTS, 0, 0);
-}
-
 // These can't wait for the next turn: the system may stop the program as soon as they are told.
 static bool VYR_MainCallbackEventWatcher(void *, VYR_Event *event) {
   if (!IsOfAppLife(event->type)) return true;
   VYR_DispatchMainCallbackEvents();
   VYR_DispatchMainCallbackEvent(event);
   if (event->type == VYR_EVENT_TERMINATING) Answer(VYR_APP_SUCCESS);
-  if (!Continues()) WakeLoop();
+  if (!Continues()) AskForPump();  // the loop may sleep
   return true;
 }
 
@@ -74,7 +70,7 @@ static void VYR_MainCallbackRateChanged(void *, const char *, const char *, cons
   const bool waits = value && !VYR_CompareStrings(value, "waitevent");
   double rate = value && !waits ? VYR_StringToDouble(value) : 0;
   app->interval = rate > 0 ? SaturateToInt<uint64_t>(1e9 / rate) : 0;
-  if (app->waits_for_events.exchange(waits) && !waits) WakeLoop();
+  if (app->waits_for_events.exchange(waits) && !waits) AskForPump();
 }
 
 bool VYR_HasMainCallbacks() { return app->iterate; }
@@ -110,11 +106,17 @@ static uint64_t Pace(uint64_t next) {
   return next + interval;
 }
 
+// Ends early when another thread ends the program, or wants it to go on.
+static void WaitForEvents() {
+  for (VYR_PumpEvents(); app->waits_for_events && Continues() && !MayTakeEvent(); VYR_PumpEvents()) SleepUntilNews(-1);
+}
+
 static void RunMainLoop() {
   uint64_t next = app->interval ? VYR_GetTicksNS() + app->interval : 0;
   for (;;) {
-    bool waited = app->waits_for_events && VYR_WaitEvent(nullptr);
-    if (VYR_IterateMainCallbacks(!waited) != VYR_APP_CONTINUE) return;
+    const bool waits = app->waits_for_events;
+    if (waits) WaitForEvents();
+    if (VYR_IterateMainCallbacks(!waits) != VYR_APP_CONTINUE) return;
     next = Pace(next);
   }
 }
