@@ -116,6 +116,7 @@ static void Scroll(Editor *editor, int distance) {
 static void Zoom(Editor *editor, float factor) {
   const float size = TTF_GetFontSize(editor->fonts[0]) * factor;
   for (int i = 0; i < editor->font_count && size > 6 && size < 200; i++) TTF_SetFontSize(editor->fonts[i], size);
+  editor->revealed = -1;
 }
 
 /* 0: there is no such file. */
@@ -288,6 +289,9 @@ static void HandleEvent(Editor *editor, const VYR_Event *event) {
   switch (event->type) {
     case VYR_EVENT_QUIT:
       editor->running = !MayForget(editor);
+      break;
+    case VYR_EVENT_WINDOW_RESIZED:
+      editor->revealed = -1;
       break;
     case VYR_EVENT_KEY_DOWN:
       HandleKey(editor, &event->key);

@@ -174,11 +174,11 @@ static bool Quantise(GIFEncoder *gif, VYR_Surface *frame, int transparent, VYR_C
 // Programs that show such files take delays of 1 for much longer ones. What a frame gets more than it should have, the
 // next ones get less.
 static uint64_t ChooseDelay(IMG_AnimationEncoder *encoder, uint64_t duration) {
-  constexpr uint64_t kLeast = 2;
+  constexpr uint64_t kLeast = 2, kMostAhead = 5;  // a pause behind fast frames stays one
   uint64_t &ahead = static_cast<GIFEncoder *>(encoder->state)->ahead;
-  const uint64_t ticks = IMG_ConvertEncoderDuration(encoder, duration, 100), spared = std::min(ahead, ticks);
+  const uint64_t ticks = IMG_ConvertEncoderDuration(encoder, duration, 100), spared = std::min(ahead, ticks / 3);
   const uint64_t delay = duration ? std::max(ticks - spared, kLeast) : 0;
-  ahead = ahead + delay - std::min(ticks, ahead + delay);
+  ahead = std::min(ahead + delay - std::min(ticks, ahead + delay), kMostAhead);
   return delay;
 }
 

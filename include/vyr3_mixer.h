@@ -35,7 +35,8 @@ typedef struct MIX_AudioDecoder MIX_AudioDecoder;
 int MIX_Version(void);
 
 /* Call it first. Calls count: the last MIX_Quit destroys all mixers, tracks, audios and decoders. In a callback, or
-   while a mixer is locked, that last one does nothing but set an error. */
+   while a mixer is locked, that last one does nothing but set an error. Wait for threads that load or play before it.
+ */
 bool MIX_Init(void);
 void MIX_Quit(void);
 

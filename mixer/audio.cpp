@@ -33,6 +33,7 @@ MIX_Audio *CreateAudio() {
 void PublishAudio(MIX_Audio *audio) {
   InRoom inside;
   Insert<&MIX_Audio::link>(&room->audios, audio);
+  Enter(audio);
 }
 
 MIX_Audio *ShareAudio(MIX_Audio *audio) {
@@ -56,7 +57,7 @@ static bool CheckAudio(const MIX_Audio *audio) { return InRoom().Allows(audio, "
 void MIX_DestroyAudio(MIX_Audio *audio) {
   {
     InRoom inside;
-    if (!inside.Allows(Find<&MIX_Audio::link>(room->audios, audio), "audio")) return;
+    if (!inside.Allows(FindRecord(audio, UnlinkAudio), "audio")) return;
   }
   DropAudio(audio);
 }

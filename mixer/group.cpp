@@ -37,12 +37,14 @@ MIX_Group *CreateGroup(MIX_Mixer *mixer) {
 
 MIX_Group *MIX_CreateGroup(MIX_Mixer *mixer) {
   InRoom inside;
-  return inside.Allows(mixer, "mixer") ? CreateGroup(mixer) : nullptr;
+  MIX_Group *group = inside.Allows(mixer, "mixer") ? CreateGroup(mixer) : nullptr;
+  if (group) Enter(group);
+  return group;
 }
 
 void MIX_DestroyGroup(MIX_Group *group) {
   InRoom inside;
-  if (!inside.Allows(FindInMixers<&MIX_Mixer::groups, &MIX_Group::link>(group), "group")) return;
+  if (!inside.Allows(FindRecord(group, SettleGroup), "group")) return;
   Bury(group);
   inside.WaitFor(group, kMixing);
 }

@@ -141,12 +141,17 @@ Input *CreateInput(MIX_Audio *audio, VYR_IOStream *file, bool closeio) {
   return nullptr;
 }
 
+// Without a device that isn't an error.
+static bool PlaysOnDevice(VYR_AudioStream *stream) {
+  ErrorKeeper error;
+  return VYR_IsAudioDevicePlayback(VYR_GetAudioStreamDevice(stream));
+}
+
 Input *CreateStreamInput(VYR_AudioStream *stream) {
   VYR_AudioSpec spec;
   if (!VYR_GetAudioStreamFormat(stream, &spec, nullptr)) return nullptr;
   spec.format = VYR_AUDIO_F32;
-  if (VYR_IsAudioDevicePlayback(VYR_GetAudioStreamDevice(stream)))
-    return VYR_SetError("The stream already plays on a device"), nullptr;
+  if (PlaysOnDevice(stream)) return VYR_SetError("The stream already plays on a device"), nullptr;
   const VYR_PropertiesID notes = VYR_GetAudioStreamProperties(stream);
   Input *input = notes && VYR_SetAudioStreamFormat(stream, nullptr, &spec) ? AllocateInput() : nullptr;
   if (!input) return nullptr;

@@ -70,6 +70,7 @@ static MIX_Mixer *CreateOn(VYR_AudioStream *output, bool on_device) {
     BuildSpeakerLayout(&mixer->speakers, mixer->spec.channels);
     InRoom inside;
     Insert<&MIX_Mixer::link>(&room->mixers, mixer);
+    Enter(mixer);
     return mixer;
   }
   ErrorKeeper error;
@@ -129,7 +130,7 @@ static void DestroyMixer(const InRoom &inside, MIX_Mixer *mixer) {
 void MIX_DestroyMixer(MIX_Mixer *mixer) {
   if (!mixer) return;
   InRoom inside;
-  if (inside.Allows(Find<&MIX_Mixer::link>(room->mixers, mixer), "mixer")) DestroyMixer(inside, mixer);
+  if (inside.Allows(FindRecord(mixer, SettleMixer), "mixer")) DestroyMixer(inside, mixer);
 }
 
 // The callbacks of one mixer may still use the others.
@@ -141,6 +142,7 @@ void DestroyMixers() {
     inside.WaitFor(mixer, kPass);  // one that ends in its own callback
   }
   room->keeps_all = false;
+  room->ender = FindTask(nullptr);
 }
 
 // Ending audio as a whole also frees devices that wait for a stream which this thread has locked.
@@ -162,7 +164,7 @@ void StopMixers() {
 void MIX_LockMixer(MIX_Mixer *mixer) {
   if (!mixer) return;
   InRoom inside;
-  if (!room->users) return;
+  if (!inside.Allows(mixer, "mixer")) return;
   inside.WaitFor(mixer, kPass);
   if (!mixer->locks) {
     BeginUse(&mixer->lock, mixer, kPass);
@@ -199,6 +201,7 @@ bool MIX_GetMixerFormat(MIX_Mixer *mixer, VYR_AudioSpec *spec) {
 
 VYR_AudioSpec PreferredSpec(MIX_Mixer *mixer) {
   InRoom inside;
+  mixer = static_cast<MIX_Mixer *>(FindRecord(mixer, SettleMixer));  // it may have ended while the file was opened
   return mixer ? mixer->spec : VYR_AudioSpec{VYR_AUDIO_F32, 2, 48000};
 }
 

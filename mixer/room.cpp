@@ -3,6 +3,7 @@
 
 #include <vyr3/timer.h>
 
+#include <iterator>
 #include <utility>
 
 #include "track.h"
@@ -18,6 +19,28 @@ void RecordQueue::Push(Mortal *record) {
 }
 
 Mortal *RecordQueue::Take() { return std::exchange(first_, nullptr); }
+
+// ---- Which records there are ----
+
+static Mortal **PlaceOf(const Mortal *record) {
+  Mortal **place = &room->records[uintptr_t(record) / 64 % std::size(room->records)];
+  while (*place && *place != record) place = &(*place)->same_place;
+  return place;
+}
+
+void Enter(Mortal *record) { *PlaceOf(record) = record; }
+
+static void Leave(Mortal *record) {
+  Mortal **place = PlaceOf(record);
+  if (*place) *place = record->same_place;
+}
+
+Mortal *FindRecord(Mortal *record, void (*settle)(Mortal *)) {
+  Mortal *found = record ? *PlaceOf(record) : nullptr;
+  return found && found->settle == settle ? found : nullptr;
+}
+
+// ---- Changes ----
 
 void Change(Mortal *record) {
   if (record->queued) return;
@@ -37,7 +60,9 @@ static void Settle(Area *area) {
     next = record->next;
     record->queued = false;
     if (record->settle) record->settle(record);
-    if (record->dead) room->ended.Push(record);
+    if (!record->dead) continue;
+    Leave(record);
+    room->ended.Push(record);
   }
 }
 
@@ -87,7 +112,10 @@ bool InRoom::IsOutermost() const {
   return !use;
 }
 
-bool InRoom::IsReady() const { return room->users || VYR_SetError("Mixer not initialized (call MIX_Init first)"); }
+bool InRoom::IsReady() const {
+  const bool ready = room->users && (!room->ender || room->ender == FindTask(nullptr));
+  return ready || VYR_SetError("Mixer not initialized (call MIX_Init first)");
+}
 
 bool InRoom::Allows(const Mortal *record, const char *name) const {
   return IsReady() && ((record && !record->dead) || InvalidParameter(name));
@@ -287,6 +315,7 @@ static void QuitAll() {
     decoder = nullptr;
   }
   room->users = 0;
+  room->ender = nullptr;
 }
 
 // In the midst of a call, or freeing what has ended: all that goes before what it uses does.

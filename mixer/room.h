@@ -75,10 +75,16 @@ struct Mortal {
   Opener *opener;  // first, for OwnCallback
   Area *area;
   Mortal *next;              // in a queue
+  Mortal *same_place;        // in the room's table
   void (*settle)(Mortal *);  // changes the lists, with the lock and nobody away; null: it is in none
   void (*free)(Mortal *);    // without the lock
   bool queued, dead;
 };
+
+// What applications may destroy is entered into the room's table, and stays until its area is settled.
+void Enter(Mortal *record);
+// The record if it is there, else null: it may have gone with something else already. Kinds differ by their settle.
+Mortal *FindRecord(Mortal *record, void (*settle)(Mortal *));
 
 // Has settle called once nobody is away from the record's area.
 void Change(Mortal *record);
@@ -218,6 +224,8 @@ struct Room {
   std::atomic<int> freeing = 0;  // threads that free what has ended
   bool keeps_all = false;        // lists don't shrink
   int users = 0;                 // calls of MIX_Init without a MIX_Quit
+  Task *ender = nullptr;         // who ends the library: others find nothing in it any more
+  Mortal *records[1024] = {};    // by their addresses
   MIX_Mixer *mixers = nullptr;
   MIX_Audio *audios = nullptr;
   DecoderEntry *audio_decoders = nullptr;

@@ -44,6 +44,7 @@ MIX_Track *CreateTrack(MIX_Mixer *mixer) {
   track->max_frame = -1;
   VYR_SetAudioStreamGetCallback(track->stream, OwnCallback<NoteMissing>::Call, track);
   Insert<&MIX_Track::of_mixer>(&mixer->tracks, track);
+  Enter(track);
   MoveTrack(track, track->wanted_group = mixer->default_group);
   return track;
 }
@@ -64,7 +65,7 @@ void DestroyTrack(const InRoom &inside, MIX_Track *track) {
 
 void MIX_DestroyTrack(MIX_Track *track) {
   InRoom inside;
-  if (inside.AllowsTrack(FindInMixers<&MIX_Mixer::tracks, &MIX_Track::of_mixer>(track))) DestroyTrack(inside, track);
+  if (inside.AllowsTrack(static_cast<MIX_Track *>(FindRecord(track, SettleTrack)))) DestroyTrack(inside, track);
 }
 
 // ---- Inputs ----

@@ -77,15 +77,6 @@ struct MIX_Group : Mortal {
   void *userdata;
 };
 
-// The item if it is in that list of any mixer, else null.
-template <auto kList, auto kLink, class T>
-T *FindInMixers(const T *item) {
-  T *found = nullptr;
-  for (MIX_Mixer *mixer = room->mixers; mixer && !found; mixer = mixer->link.next)
-    found = Find<kLink>(mixer->*kList, item);
-  return found;
-}
-
 // Whether the pass is further out on this thread, which sits in a callback.
 inline bool MixesHere(const MIX_Mixer *mixer) { return mixer->mixing && mixer->mixing->thread == FindTask(nullptr); }
 

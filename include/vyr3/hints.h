@@ -19,7 +19,8 @@
    VYR_AUTO_UPDATE_JOYSTICKS, VYR_AUTO_UPDATE_SENSORS   ask the devices whenever events are fetched: on
    VYR_EVENT_LOGGING                    "1": log all events but motion, "2": that too, "3": also VYR_EVENT_POLL_SENTINEL
    VYR_EVENT_QUEUE_STATISTICS           log at the end how many events waited at most: off
-   VYR_POLL_SENTINEL                    mark the end of what one look for events brought: on
+   VYR_POLL_SENTINEL                    mark the end of what one look for events brought: on. Video switches it off when
+                                        it starts: set it afterwards
    VYR_QUIT_ON_LAST_WINDOW_CLOSE        closing the last window also sends VYR_EVENT_QUIT: on
 
    Keyboard

@@ -163,8 +163,9 @@ static bool Decode(void *track_state, VYR_AudioStream *stream) {
   constexpr int kFrameSize = 4;
   const int frames = piece.buffer_size / kFrameSize;
   int first = 0;
+  // It has gone back without coming there, and might do so for ever: so it plays on from here.
+  if (track->wanted > 0 && piece.time < track->time) track->wanted = 0;
   if (track->wanted > 0) {
-    if (piece.time < track->time) return false;  // it has gone back without coming there, and might do so for ever
     track->time = piece.time;
     const int64_t start = MIX_MSToFrames(track->rate, piece.time) - frames;
     first = int(std::clamp<int64_t>(track->wanted - start, 0, frames));

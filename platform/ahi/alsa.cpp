@@ -156,7 +156,7 @@ bool HostStream::IsTooTight() {
   constexpr int kTooMany = 4;
   if (recording_ || latency_ >= kMostLatency) return false;
   const auto now = Clock::now();
-  if (now - first_gap_ > std::chrono::seconds(1)) first_gap_ = now, gaps_ = 0;
+  if (now - first_gap_ > std::chrono::seconds(2)) first_gap_ = now, gaps_ = 0;
   if (++gaps_ < kTooMany) return false;
   gaps_ = 0;
   latency_ = std::min(latency_ * 2, kMostLatency);

@@ -6,6 +6,7 @@
 
 #include "platform/controls/controls.h"
 #include "platform/controls/look.h"
+#include "platform/exec/inside.h"
 #include "platform/intuition/intuition_p.h"
 
 inline namespace morphos {
@@ -123,7 +124,9 @@ int Dialog::Run() {
     }
     if (changed) Redraw();
     changed = busy = busy && on_idle && on_idle();
+    ++questions;
     if (!busy) WaitPort(window_->UserPort);
+    --questions;
   }
   return answer_;
 }

@@ -66,8 +66,9 @@ constexpr mode_t kRamMode = S_ISVTX | S_IRWXU;
 
 // Folders of programs that were killed, or couldn't remove all, are still there, but nobody locks them.
 void RemoveAbandoned(const std::string &parent) {
-  std::error_code error;
-  for (auto &entry : fs::directory_iterator(parent, error)) {
+  std::error_code error, ignored;
+  for (fs::directory_iterator place(parent, error), end; !error && place != end; place.increment(error)) {
+    const fs::directory_entry &entry = *place;
     std::string name = entry.path().filename().string();
     if (name.size() != strlen(kRamName) || name.compare(0, 8, kRamName, 8)) continue;
     int handle = open(entry.path().c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
@@ -75,7 +76,7 @@ void RemoveAbandoned(const std::string &parent) {
     if (handle < 0) continue;
     if (!fstat(handle, &folder) && (folder.st_mode & 07777) == kRamMode && folder.st_uid == getuid() &&
         !flock(handle, LOCK_EX | LOCK_NB))
-      fs::remove_all(entry.path(), error);
+      fs::remove_all(entry.path(), ignored);
     close(handle);
   }
 }
@@ -176,7 +177,9 @@ void FillVariables(const std::string &folder) {
   std::error_code error;
   if (!fs::is_directory(folder, error) || !paths.filled.insert(folder).second) return;
   const std::string settings = Assigned("ENVARC");
-  for (auto &entry : fs::directory_iterator(settings.empty() ? settings : settings + below, error)) {
+  const std::string stored = settings.empty() ? settings : settings + below;
+  for (fs::directory_iterator place(stored, error), end; !error && place != end; place.increment(error)) {
+    const fs::directory_entry &entry = *place;
     std::error_code ignored;
     fs::path copy = folder + "/" + entry.path().filename().string();
     if (entry.is_directory(ignored)) {

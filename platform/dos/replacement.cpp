@@ -8,9 +8,11 @@
 #include "platform/dos/dos_p.h"
 
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <proto/replacement.h>
 #include <sys/file.h>
 #include <sys/mman.h>
+#include <sys/vfs.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 
@@ -129,6 +131,9 @@ bool MakeAlike(int made, int old, const struct ::stat &wanted) {
   return CopyAttributes(old, made) && !fstat(made, &now) && ((now.st_mode & 07777) == mode || !fchmod(made, mode));
 }
 
+// Network drives tell only then that they are full. Not everything lies on a disk.
+bool ReachesDisk(int file) { return !fdatasync(file) || errno == EINVAL || errno == EROFS; }
+
 // Only a file with a name can take another one's place.
 bool TakePlace(NewFile *made) {
   const bool named = !made->beside.empty() || NameBeside(made, [=](const char *name) {
@@ -161,11 +166,11 @@ bool CopyPart(int from, int to, off_t start, off_t end) {
 // First what goes beyond the older one's end: so a full disk shows before anything is overwritten.
 bool Overwrite(int from, off_t size, int to, off_t old_size) {
   const off_t common = std::min(size, old_size);
-  if (!CopyPart(from, to, common, size)) {
+  if (!CopyPart(from, to, common, size) || (size > old_size && !ReachesDisk(to))) {
     FailFromHost();
     return ftruncate(to, old_size), false;
   }
-  const bool copied = CopyPart(from, to, 0, common) && (size >= old_size || !ftruncate(to, size));
+  const bool copied = CopyPart(from, to, 0, common) && (size >= old_size || !ftruncate(to, size)) && ReachesDisk(to);
   return copied || FailFromHost();
 }
 
@@ -207,7 +212,10 @@ bool Install(NewFile *made, int tries = 10) {
     LockForAWhile(file);  // perhaps another thread only copies into it
     if (IsHeld(old)) return Fail(ERROR_OBJECT_IN_USE);
   }
-  if (replaceable && MakeAlike(made->file, file, old) && TakePlace(made)) return true;
+  if (replaceable && MakeAlike(made->file, file, old)) {
+    if (!ReachesDisk(made->file)) return FailFromHost();  // or after a power failure neither of them would be there
+    if (TakePlace(made)) return true;
+  }
   if (CopyContents(made->file, file)) return true;
   if (is_free) unlinkat(made->folder, made->name.c_str(), 0);
   return false;
@@ -218,7 +226,22 @@ bool IsRefused(const char *path) {
   return faccessat(AT_FDCWD, path, W_OK, AT_EACCESS) && (errno == EACCES || errno == EROFS);
 }
 
-bool Make(NewFile *made, const std::string &path, bool exists) {
+// The file that a link leads to is replaced in its own folder. Links in /proc lead to open files, whatever their names.
+std::string BehindLinks(std::string path) {
+  char text[PATH_MAX];
+  for (int links = 0; links < 40; ++links) {
+    const std::string folder = path.substr(0, path.rfind('/') + 1);
+    struct statfs volume;
+    const ssize_t length = readlink(path.c_str(), text, sizeof text);
+    if (length <= 0 || statfs(folder.empty() ? "." : folder.c_str(), &volume) || volume.f_type == PROC_SUPER_MAGIC)
+      break;
+    path = (*text == '/' ? "" : folder) + std::string(text, length);
+  }
+  return path;
+}
+
+bool Make(NewFile *made, const std::string &name, bool exists) {
+  const std::string path = exists ? BehindLinks(name) : name;
   if (exists && IsRefused(path.c_str())) return false;
   const size_t start = path.rfind('/') + 1;
   made->folder = HostFile(open(start ? path.substr(0, start).c_str() : ".", O_PATH | O_DIRECTORY | O_CLOEXEC));

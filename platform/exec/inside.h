@@ -43,6 +43,9 @@ size_t CountStopped();
 // For threads that make sound. False when the host doesn't allow it.
 bool RunInRealTime();
 
+// While the user is asked something, the program needn't look for CTRL-C.
+extern std::atomic<int> questions;
+
 // While a task waits, others may open and close libraries even if it holds Forbid.
 class LetOthersIn {
  public:

@@ -189,19 +189,33 @@ void FreeSignal(int bit) {
 }
 
 // CTRL-C in the terminal, its end, and the host's wish that the program ends, signal the task that looks for it. Where
-// none does, or not since the last time, they end the program as usual. Only a terminal's end may be told repeatedly.
+// none does, or not since the last time, they end the program as usual. A terminal's end is told several times at once,
+// and then never again: so whoever hasn't looked for long won't.
 static constexpr uint32_t kControlC = 0x1000;
 static std::atomic<Task *> listener = nullptr;
+static std::atomic<time_t> last_look = 0;  // of the listener, in seconds
+
+static time_t Seconds() {
+  timespec now;
+  clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
+  return now.tv_sec;
+}
+
+std::atomic<int> questions = 0;
 
 static void TakeInterrupt(int number) {
+  constexpr time_t kPatience = 5;
   int error = errno;
   Task *task = listener;
-  if (number != SIGHUP && task->received & kControlC) signal(number, SIG_DFL), raise(number);
+  const bool looks = number == SIGHUP ? task->sleeping & kControlC || questions || Seconds() - last_look <= kPatience
+                                      : !(task->received & kControlC);
+  if (!looks) signal(number, SIG_DFL), raise(number);
   Signal(task, kControlC);
   errno = error;
 }
 
 static void LookForControlC(Task *task) {
+  last_look.store(Seconds(), std::memory_order_relaxed);
   if (listener.load(std::memory_order_relaxed) == task) return;
   listener = task;
   struct sigaction former;

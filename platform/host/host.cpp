@@ -501,6 +501,10 @@ void GoOnWithoutDesktop(const char *why) {
 // and stays, would do so unseen for ever.
 void LoseDesktop() {
   OnPictureChange(nullptr, nullptr);
+  {
+    Change change;
+    LoseUser();
+  }
   for (int heard = 0; heard < 10; sleep(1)) heard += SwitchOff();
   signal(SIGTERM, SIG_DFL);
   kill(getpid(), SIGTERM);

@@ -16,6 +16,7 @@ struct Handler {
 };
 constinit Handler handler;                                 // within a Change
 auto &waiting = *new std::vector<const ShownRequester *>;  // within a Change
+bool user_left = false;                                    // within a Change
 
 std::vector<std::string> Split(std::string_view text, char at) {
   std::vector<std::string> parts;
@@ -94,6 +95,7 @@ int ShowRequester(Window *parent, const std::string &title, const std::string &t
   if (seen && answer < 0) answer = question.Ask();
   Change change;
   std::erase(waiting, &shown);
+  if (answer < 0 && user_left) return -1;
   return answer < 0 ? Unanswered(keys, shown.buttons.size()) : answer;
 }
 
@@ -103,6 +105,8 @@ void OnRequester(int (*function)(void *data, const ShownRequester &requester), v
 }
 
 bool CanAnyoneAnswer() { return handler.function || IsPictureShown(); }
+
+void LoseUser() { user_left = true; }
 
 void CancelRequesters() {
   for (const ShownRequester *shown : waiting) Print(*shown);

@@ -55,6 +55,7 @@ void ResizeMonitor(int monitor, int width, int height);
 // The user closed the viewer: questions are cancelled, and who has a window gets CTRL-C. False when nobody has looked
 // at the last one yet.
 bool SwitchOff();
+void LoseUser();  // within a Change: questions fail from now on
 
 uint16_t Qualifiers();  // IEQUALIFIER_..., held down now
 

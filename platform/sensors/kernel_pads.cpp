@@ -105,12 +105,15 @@ class KernelPad : public Pad {
 // Drawing tablets list such buttons beside their pen. Some mice and keyboards do, too, but have no stick. Rudder pedals
 // have no button at all; nor have sensors of motion, but those turn about each axis, or about none.
 bool IsGameDevice(const Bits &keys, const Bits &axes) {
-  if (keys.Has(BTN_STYLUS)) return false;
+  if (keys.Has(BTN_STYLUS) || (keys.Has(BTN_LEFT) && keys.Has(KEY_A))) return false;
   if (!keys.HasAny(0, KEY_MAX) && axes.Has(ABS_RZ) && !axes.Has(ABS_RX)) return true;
-  bool buttons = keys.HasAny(BTN_JOYSTICK, BTN_DIGI - 1) || keys.HasAny(BTN_DPAD_UP, BTN_DPAD_RIGHT) ||
-                 keys.HasAny(BTN_TRIGGER_HAPPY, BTN_TRIGGER_HAPPY40);
+  int buttons = 0;
+  for (int key = BTN_JOYSTICK; key <= BTN_TRIGGER_HAPPY40; ++key)
+    buttons +=
+        keys.Has(key) && (key < BTN_DIGI || key >= BTN_TRIGGER_HAPPY || (key >= BTN_DPAD_UP && key <= BTN_DPAD_RIGHT));
   if (axes.Has(ABS_X)) return buttons || keys.Has(BTN_1);
-  return (buttons && !keys.Has(BTN_LEFT) && !keys.Has(KEY_A)) || axes.Has(ABS_GAS) || axes.Has(ABS_BRAKE);
+  // A laptop's special keys may list one.
+  return (buttons > 1 && !keys.Has(BTN_LEFT) && !keys.Has(KEY_A)) || axes.Has(ABS_GAS) || axes.Has(ABS_BRAKE);
 }
 
 // Some wireless pads list "select" and "mode", and tell of them by keys of a keyboard.

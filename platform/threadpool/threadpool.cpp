@@ -4,6 +4,7 @@
 #include <link.h>
 #include <pthread.h>
 #include <signal.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <chrono>
@@ -131,9 +132,15 @@ void Freeze(ThreadPool *pool) {
   });
   Forbid();  // so none of them holds it
   size_t wanted = CountStopped();
+  FILE *const files[] = {stdout, stderr};
+  bool locked[2] = {};  // else a task may be stopped with their locks, and whoever prints then waits for ever
+  for (int i = 0; i < 2; ++i)
+    for (int tries = 0; tries < 100 && !(locked[i] = !ftrylockfile(files[i])); ++tries) usleep(1000);
   for (auto [item, thread] : pool->running)
     if (!pthread_equal(thread, pthread_self())) wanted += !pthread_kill(thread, number);
   for (int i = 0; i < 1000 && CountStopped() < wanted; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  for (int i = 0; i < 2; ++i)
+    if (locked[i]) funlockfile(files[i]);
   Permit();
 }
 }  // namespace

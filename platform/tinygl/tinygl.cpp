@@ -10,6 +10,7 @@
 #include <GL/glext.h>
 #include <dlfcn.h>
 #include <malloc.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
@@ -92,6 +93,7 @@ struct Mesa {
 // Written under Forbid, by the first successful open.
 Mesa mesa;
 void *object;
+pid_t loader;
 
 // It stays loaded: it has threads of its own.
 bool Load() {
@@ -102,6 +104,7 @@ bool Load() {
 #undef FIND
   if (!whole) return false;
   object = found;
+  loader = getpid();
   // Mesa takes and frees memory for every drawing. If Linux got it back each time, that would be ten times slower.
   mallopt(M_MMAP_THRESHOLD, 32 << 20);
   mallopt(M_TRIM_THRESHOLD, 64 << 20);
@@ -127,7 +130,10 @@ void Delete(GLContext *context) {
 
 struct Current {
   GLContext *context = nullptr;
-  ~Current() { Set(nullptr); }  // the task ends
+  ~Current() {  // the task ends; perhaps the program, too, and then Mesa waits for its own threads
+    if (context && getpid() == loader) mesa.glFinish();  // processes that were forked don't have them
+    Set(nullptr);
+  }
 
   bool Set(GLContext *next) {
     if (next == context) return true;

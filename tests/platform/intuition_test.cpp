@@ -503,7 +503,8 @@ TEST_F(Intuition, ForkedProcessesFindItsLocksFree) {
   std::vector<std::thread> threads;
   for (auto *use : uses) {
     threads.emplace_back([&stop, use] {
-      while (!stop) use();
+      // Who never pauses may keep a lock from the fork for minutes.
+      for (; !stop; std::this_thread::sleep_for(std::chrono::microseconds(20))) use();
     });
   }
   int status = 0;

@@ -175,19 +175,17 @@ struct VYR_LogicalAudioDevice {
   VYR_LogicalAudioDevice *next, *previous;
 };
 
-// Waits for the next pump.
 constexpr uint32_t kCloseAudioDevice = 0;  // not an event: the pump closes the physical device if nobody uses it
-struct PendingAudioEvent {
-  uint32_t type;
-  VYR_AudioDeviceID device;
-  PendingAudioEvent *next;
-};
 
 // What is there with and without audio: streams outlive it, and other threads may be at work while it ends.
 struct AudioCore {
-  AudioCore() { InitSemaphore(&lock); }
+  AudioCore() {
+    InitSemaphore(&lock);
+    for (SignalSemaphore &each : bucket_locks) InitSemaphore(&each);
+  }
   SignalSemaphore lock;                // never held while waiting for a device's mutex, or a stream's
-  VYR_AudioStream *streams[256] = {};  // all there are, by their addresses
+  VYR_AudioStream *streams[256] = {};  // all there are, by their addresses; changes also need the bucket's lock
+  SignalSemaphore bucket_locks[256];   // no spin locks: a thread that is stopped at the end would keep one
   std::atomic<int> visitors = 0;       // who has a device from one of the lookups below
 };
 extern PerOpener<AudioCore> audio_core;
@@ -204,7 +202,6 @@ struct VYR_AudioDriver {
   // Guarded by the core's lock.
   VYR_HashTable *physical_devices, *logical_devices;
   VYR_AudioDeviceID default_playback, default_recording;
-  PendingAudioEvent *pending_events, **pending_tail;
   int playback_count, recording_count;
   bool shutting_down;
 };

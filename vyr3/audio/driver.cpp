@@ -16,12 +16,13 @@
 #include "core/drivers.h"
 #include "core/hash_table.h"
 #include "core/objects.h"
-#include "events/events_p.h"
+#include "events/pending_p.h"
 
 struct DeviceNumbers {
   std::atomic<uint32_t> last{2};  // audio may end and start again, but no id returns
 };
 static PerOpener<DeviceNumbers> numbers;
+static PerOpener<PendingEvents> pending;
 
 VYR_AudioDeviceID VYR_AssignAudioDeviceID(bool physical, bool recording) {
   return ++numbers->last << 2 | physical << 1 | !recording;
@@ -114,14 +115,12 @@ static uint32_t HashDevice(void *, const void *key) { return uint32_t(FromHash(k
 static bool CreateCore() {
   auto create_table = [] { return VYR_CreateHashTable(0, false, HashDevice, VYR_KeyMatchID, nullptr, nullptr); };
   CoreLock lock;
-  audio_driver->pending_tail = &audio_driver->pending_events;
   return (audio_driver->physical_devices = create_table()) && (audio_driver->logical_devices = create_table());
 }
 
 static void DestroyCore() {
+  pending->Take([](const PendingEvent &) {});
   CoreLock lock;
-  for (PendingAudioEvent *event = audio_driver->pending_events; event;)
-    VYR_FreeMemory(std::exchange(event, event->next));
   VYR_DestroyHashTable(audio_driver->physical_devices);
   VYR_DestroyHashTable(audio_driver->logical_devices);
   *audio_driver = {};
@@ -412,42 +411,16 @@ VYR_AudioDeviceID *VYR_GetAudioRecordingDevices(int *count) { return GetDevices(
 
 // ---- Events ----
 
-void QueueAudioEvent(uint32_t type, VYR_AudioDeviceID device) {
-  auto *event = AllocateRecord<PendingAudioEvent>();
-  if (!event) return;
-  event->type = type;
-  event->device = device;
-  {
-    CoreLock lock;
-    *audio_driver->pending_tail = event;
-    audio_driver->pending_tail = &event->next;
-  }
-  AskForPump();
-}
-
-static void Post(const PendingAudioEvent &pending) {
-  if (pending.type == kCloseAudioDevice) return CloseUnusedAudioDevice(pending.device);
-  if (!VYR_EventEnabled(pending.type)) return;
-  VYR_Event event = {};
-  event.type = VYR_EventType(pending.type);
-  event.audio_device.which = pending.device;
-  event.audio_device.recording = !VYR_IsAudioDevicePlayback(pending.device);
-  VYR_PushEvent(&event);
-}
+void QueueAudioEvent(uint32_t type, VYR_AudioDeviceID device) { pending->Add(type, device); }
 
 void VYR_UpdateAudio() {
-  {
-    CoreLock lock;
-    if (!audio_driver->pending_events) return;
-  }
-  PendingAudioEvent *event;
-  {
-    CoreLock lock;
-    event = std::exchange(audio_driver->pending_events, nullptr);
-    audio_driver->pending_tail = &audio_driver->pending_events;
-  }
-  while (event) {
-    Post(*event);
-    VYR_FreeMemory(std::exchange(event, event->next));
-  }
+  pending->Take([](const PendingEvent &news) {
+    if (news.type == kCloseAudioDevice) return CloseUnusedAudioDevice(news.device);
+    if (!VYR_EventEnabled(news.type)) return;
+    VYR_Event event = {};
+    event.type = VYR_EventType(news.type);
+    event.audio_device.which = news.device;
+    event.audio_device.recording = !VYR_IsAudioDevicePlayback(news.device);
+    VYR_PushEvent(&event);
+  });
 }

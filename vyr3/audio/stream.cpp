@@ -14,8 +14,25 @@ PerOpener<VYR_AudioDriver> audio_driver;
 
 // ---- The table of all streams ----
 
+static size_t BucketOf(const VYR_AudioStream *stream) {
+  return uintptr_t(stream) / sizeof *stream % std::size(audio_core->streams);
+}
+
+// A bucket's own lock is held for moments only, so that a look-up needs no other.
+class BucketLock {
+ public:
+  explicit BucketLock(const VYR_AudioStream *stream) : lock_(&audio_core->bucket_locks[BucketOf(stream)]) {
+    ObtainSemaphore(lock_);
+  }
+  ~BucketLock() { ReleaseSemaphore(lock_); }
+  BucketLock(const BucketLock &) = delete;
+
+ private:
+  SignalSemaphore *lock_;
+};
+
 static VYR_AudioStream **PlaceOf(const VYR_AudioStream *stream) {
-  VYR_AudioStream **place = &audio_core->streams[uintptr_t(stream) / sizeof *stream % std::size(audio_core->streams)];
+  VYR_AudioStream **place = &audio_core->streams[BucketOf(stream)];
   while (*place && *place != stream) place = &(*place)->next;
   return place;
 }
@@ -24,17 +41,19 @@ static void Enter(VYR_AudioStream *stream) {
   CoreLock lock;
   stream->references = 1;
   stream->ends_with_audio = audio_driver->name && !audio_driver->shutting_down;
+  BucketLock bucket(stream);
   *PlaceOf(stream) = stream;
 }
 
 static void Remove(VYR_AudioStream *stream) {
   CoreLock lock;
+  BucketLock bucket(stream);
   *PlaceOf(stream) = stream->next;
 }
 
 // Null when it isn't there.
 static VYR_AudioStream *Hold(VYR_AudioStream *stream) {
-  CoreLock lock;
+  BucketLock bucket(stream);
   stream = *PlaceOf(stream);
   if (stream) ++stream->references;
   return stream;

@@ -6,6 +6,7 @@
 #include <cstdlib>
 
 #include "base/pixel_format.h"
+#include "base/surface.h"
 #include "camera_p.h"
 #include "core/objects.h"
 #include "pixels/format_p.h"
@@ -77,10 +78,13 @@ static VYR_CameraSpec ChooseSpec(const VYR_Camera *camera, const VYR_CameraSpec 
 static VYR_CameraSpec ApplicationSpec(const VYR_CameraSpec &camera, const VYR_CameraSpec &wish) {
   VYR_CameraSpec spec = camera;
   if (wish.width > 0 && wish.height > 0) spec.width = wish.width, spec.height = wish.height;
-  if (!wish.format || wish.format == camera.format) return spec;
-  spec.format = wish.format;
-  if (!IsFourCC(camera.format) || !IsFourCC(wish.format))
-    spec.colorspace = wish.colorspace ? wish.colorspace : VYR_GetDefaultColorspaceForFormat(wish.format);
+  const bool scales = spec.width != camera.width || spec.height != camera.height;
+  VYR_PixelFormat format = wish.format;
+  if (!format && scales && camera.format == VYR_PIXELFORMAT_MJPG) format = VYR_PIXELFORMAT_XRGB8888;
+  if (!format || format == camera.format) return spec;
+  spec.format = format;
+  if (!IsFourCC(camera.format) || !IsFourCC(format))
+    spec.colorspace = wish.colorspace ? wish.colorspace : VYR_GetDefaultColorspaceForFormat(format);
   else if (camera.format == VYR_PIXELFORMAT_MJPG)
     spec.colorspace = VYR_COLORSPACE_JPEG;
   return spec;
@@ -210,6 +214,7 @@ void VYR_ReleaseCameraFrame(VYR_Camera *camera, VYR_Surface *surface) {
   CameraFrame *frame = TakeFrame(place);
   if (!frame) return;
   if (open->hands_over) ReturnPixels(camera, surface);
+  SurfaceLock decoded(surface);  // the next picture goes there
   frame->timestamp = 0;
   PushFrame(&open->empty, frame);
 }

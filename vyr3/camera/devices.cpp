@@ -16,23 +16,16 @@
 #include "camera_p.h"
 #include "core/drivers.h"
 #include "core/objects.h"
-#include "events/events_p.h"
+#include "events/pending_p.h"
 #include "frame/opener.h"
 #include "system/lock_p.h"
-
-// Waits for the next pump.
-struct PendingCameraEvent {
-  uint32_t type;
-  VYR_CameraID camera;
-  PendingCameraEvent *next;
-};
 
 struct CameraState {
   std::atomic<const char *> driver_name = nullptr;  // null: not started
   VYR_CameraDriverImpl operations = {};
   SignalSemaphore lock;           // guards what follows; taken last, and no operation of the driver runs with it
   VYR_Camera *cameras = nullptr;  // in the order in which they came
-  PendingCameraEvent *pending = nullptr, **pending_tail = &pending;
+  PendingEvents pending;
 };
 static PerOpener<CameraState> state;
 
@@ -96,34 +89,13 @@ void VYR_UnrefCamera(VYR_Camera *camera) {
 
 // ---- Events
 
-static void QueueCameraEvent(uint32_t type, VYR_CameraID camera) {
-  auto *event = AllocateRecord<PendingCameraEvent>();
-  if (!event) return;
-  event->type = type;
-  event->camera = camera;
-  {
-    SemaphoreLock lock(&state->lock);
-    *state->pending_tail = event;
-    state->pending_tail = &event->next;
-  }
-  AskForPump();
-}
-
-static PendingCameraEvent *TakePendingEvents() {
-  SemaphoreLock lock(&state->lock);
-  state->pending_tail = &state->pending;
-  return std::exchange(state->pending, nullptr);
-}
-
 void VYR_UpdateCamera() {
-  if (!state->driver_name) return;
-  for (PendingCameraEvent *pending = TakePendingEvents(); pending;) {
+  state->pending.Take([](const PendingEvent &news) {
     VYR_Event event = {};
-    event.type = VYR_EventType(pending->type);
-    event.device.which = pending->camera;
-    if (VYR_EventEnabled(pending->type)) VYR_PushEvent(&event);
-    VYR_FreeMemory(std::exchange(pending, pending->next));
-  }
+    event.type = VYR_EventType(news.type);
+    event.device.which = news.device;
+    if (VYR_EventEnabled(news.type)) VYR_PushEvent(&event);
+  });
 }
 
 // ---- What drivers report
@@ -177,7 +149,7 @@ VYR_Camera *VYR_AddCamera(const char *name, VYR_CameraPosition position, const V
   if (!(camera->name = VYR_DuplicateString(name)) || !(camera->lock = VYR_CreateMutex()) ||
       !(camera->wake = VYR_CreateSemaphore(0)) || !CopySpecs(camera.Get(), specs, count) || !Enter(camera.Get()))
     return nullptr;
-  QueueCameraEvent(VYR_EVENT_CAMERA_DEVICE_ADDED, id);
+  state->pending.Add(VYR_EVENT_CAMERA_DEVICE_ADDED, id);
   return camera.Take();
 }
 
@@ -187,14 +159,14 @@ void VYR_ReportCameraPermission(VYR_Camera *camera, bool approved) {
   const int permission = approved ? 1 : -1;
   if (!open || open->permission < 0 || open->permission == permission) return;
   open->permission = permission;
-  QueueCameraEvent(approved ? VYR_EVENT_CAMERA_DEVICE_APPROVED : VYR_EVENT_CAMERA_DEVICE_DENIED, open->id);
+  state->pending.Add(approved ? VYR_EVENT_CAMERA_DEVICE_APPROVED : VYR_EVENT_CAMERA_DEVICE_DENIED, open->id);
 }
 
 void VYR_CameraDisconnected(VYR_Camera *camera) {
   CameraReference there(VYR_RefCamera(camera));
   if (!there || there->lost.exchange(true)) return;
   if (!there->permission) VYR_ReportCameraPermission(camera, false);  // nobody will answer any more
-  QueueCameraEvent(VYR_EVENT_CAMERA_DEVICE_REMOVED, there->id);
+  state->pending.Add(VYR_EVENT_CAMERA_DEVICE_REMOVED, there->id);
   VYR_UnrefCamera(camera);  // that of being there
 }
 
@@ -259,8 +231,7 @@ void VYR_QuitCamera() {
       VYR_Delay(1);  // calls of other threads are about to return
   }
   state->operations.deinitialize();
-  for (PendingCameraEvent *pending = TakePendingEvents(); pending;)
-    VYR_FreeMemory(std::exchange(pending, pending->next));
+  state->pending.Take([](const PendingEvent &) {});
 }
 
 int VYR_GetNumCameraDrivers() { return kCameraDrivers.count; }

@@ -213,7 +213,8 @@ int VYR_CameraThread(void *data) {
   do {
     const bool there = camera->lost ? WaitForFrameTime(camera) : CameraOperations().wait_device(camera);
     if (!there && !camera->shutdown) VYR_CameraDisconnected(camera);  // a closing camera may fail as it likes
-    if (!camera->permission) WaitForFrameTime(camera);  // frames may be there already, so that the driver doesn't wait
+    if (!camera->permission && !camera->shutdown)
+      WaitForFrameTime(camera);  // frames may be there already, so that the driver doesn't wait
   } while (VYR_CameraThreadIterate(camera));
   return 0;
 }

@@ -139,6 +139,11 @@ static void Tell(VYR_Hint *hint, VYR_HintWatch *watch, const char *old_value, co
   const VYR_ThreadID self = VYR_GetCurrentThreadID(), former = watch->caller;
   if (former && former != self) {
     watch->missed = true;
+    // Who sets a hint finds it told afterwards, unless the caller waits for what this thread holds.
+    for (const uint64_t end = VYR_GetTicks() + 100; watch->caller && VYR_GetTicks() < end;) {
+      Released lock(&state->changes, kHintLock);
+      VYR_DelayNS(20'000);
+    }
     return;
   }
   watch->caller = self;

@@ -1,7 +1,8 @@
 // The log. Any thread. The module starts with its first call, and again after the library's end.
 //
-// The application's output function is called without a lock, but by one thread at a time: others leave their messages
-// to the one that is there.
+// The application's output function is called without a lock, but by one thread at a time. Others wait for their turn;
+// only where that takes too long, since the one that is there may wait for them, they leave it their messages. How long
+// they wait is learned from that.
 #include <vyr3/character.h>
 #include <vyr3/environment.h>
 #include <vyr3/format.h>
@@ -14,6 +15,7 @@
 #include <vyr3/thread.h>
 #include <vyr3/timer.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstring>
 #include <proto/exec.h>
@@ -23,11 +25,14 @@
 #include "frame/opener.h"
 #include "log_p.h"
 #include "system/lock_p.h"
+#include "system/wait_queue_p.h"
 
 constexpr int kCategories = VYR_LOG_CATEGORY_CUSTOM;
 constexpr VYR_LogPriority kUnset = VYR_LOG_PRIORITY_INVALID;
 constexpr char kLoggingHint[] = "VYR_LOGGING";
-constexpr uint32_t kManyLate = 100;  // messages
+constexpr int64_t kPatience = 500'000'000, kMoment = 1'000'000;  // nanoseconds
+constexpr uint32_t kManyLate = 10;                               // messages
+constexpr VYR_ThreadID kNextInTurn = VYR_ThreadID(-1);           // is about to call
 
 struct CustomCategory {
   uint32_t category;
@@ -52,14 +57,15 @@ struct LogState {
   SignalSemaphore priority_lock;  // guards the next two, and every change of priorities
   VYR_LogPriority default_priority = kUnset;
   CustomCategory *custom = nullptr;
-  SignalSemaphore output_lock;                  // guards the rest
+  WaitQueue turns;                              // who waits for the output function; its guard is the lock of the rest
   char *prefixes[VYR_LOG_PRIORITY_QUIET] = {};  // null: the default one
   std::atomic<VYR_LogOutputFunction> output = VYR_DefaultLogOutput;
   void *output_userdata = nullptr;
-  VYR_ThreadID caller = 0;  // who is in the output function, and writes what is late; or 0
+  VYR_ThreadID caller = 0;  // who is in the output function; or kNextInTurn, or 0
   uint32_t calls = 0;       // that have ended, without those from within others
   LateMessage *late = nullptr, **late_end = &late;
-  uint32_t late_count = 0, patient = 0;  // patient: threads that wait to take over from the caller
+  uint32_t late_count = 0;
+  int64_t patience = kPatience;
 };
 static PerOpener<LogState> state;
 
@@ -249,7 +255,7 @@ bool VYR_SetLogPriorityPrefix(VYR_LogPriority priority, const char *prefix) {
   StartLog();
   char *copy = VYR_DuplicateString(prefix ? prefix : "");
   if (!copy) return false;
-  SemaphoreLock lock(&state->output_lock, kLogLock);
+  SemaphoreLock lock(&state->turns.guard, kLogLock);
   VYR_FreeMemory(state->prefixes[priority]);
   state->prefixes[priority] = copy;
   return true;
@@ -263,26 +269,27 @@ static const char *Prefix(VYR_LogPriority priority) {
 }
 
 static void VYR_DefaultLogOutput(void *, int, VYR_LogPriority priority, const char *message) {
-  SemaphoreLock lock(&state->output_lock, kLogLock);
+  SemaphoreLock lock(&state->turns.guard, kLogLock);
   DebugPrint("%s%s\n", Prefix(priority), message);
 }
 
 VYR_LogOutputFunction VYR_GetDefaultLogOutputFunction() { return VYR_DefaultLogOutput; }
 
 void VYR_GetLogOutputFunction(VYR_LogOutputFunction *function, void **userdata) {
-  SemaphoreLock lock(&state->output_lock, kLogLock);
+  SemaphoreLock lock(&state->turns.guard, kLogLock);
   if (function) *function = state->output;
   if (userdata) *userdata = state->output_userdata;
 }
 
 void VYR_SetLogOutputFunction(VYR_LogOutputFunction function, void *userdata) {
-  SemaphoreLock lock(&state->output_lock, kLogLock);
+  SemaphoreLock lock(&state->turns.guard, kLogLock);
   state->output = function;
   state->output_userdata = userdata;
+  state->patience = kPatience;
   // The former one may still run.
   const uint32_t calls = state->calls;
   while (state->caller && state->caller != VYR_GetCurrentThreadID() && state->calls == calls) {
-    Released released(&state->output_lock, kLogLock);
+    Released released(&state->turns.guard, kLogLock);
     VYR_Delay(1);
   }
 }
@@ -301,28 +308,25 @@ static void LeaveToCaller(int category, VYR_LogPriority priority, const char *te
 static void CallOutput(int category, VYR_LogPriority priority, const char *message) {
   const VYR_LogOutputFunction output = state->output;
   void *userdata = state->output_userdata;
-  Released lock(&state->output_lock, kLogLock);
+  Released lock(&state->turns.guard, kLogLock);
   if (output) output(userdata, category, priority, message);
 }
 
-// Until all are written, or another thread waits to go on with them.
-static void WriteLateMessages() {
-  for (uint32_t written = 0; state->late && (written < kManyLate || !state->patient); ++written, ++state->calls) {
-    OwnedMemory<LateMessage> late(TakeLateMessage());
-    CallOutput(late->category, late->priority, late->Text());
-  }
+// False when the caller doesn't come back. The more messages it has been left, the longer others wait: they would fill
+// the memory.
+static bool WaitForTurn() {
+  if (!state->caller) return true;
+  const int64_t patience = state->patience;
+  const bool served = state->turns.Wait(patience + state->late_count * (kMoment / 1000));  // gives the guard back
+  ObtainSemaphore(&state->turns.guard);
+  state->patience = served ? std::min(state->patience + kMoment, kPatience) : std::max(patience / 8, kMoment);
+  return served || !state->caller;  // it may have ended just now
 }
 
-// Threads that log faster than their messages are written would fill the memory. They wait the longer, the more there
-// are; but not for the caller, who may wait for what this thread holds.
-static void GiveCallerTime() {
-  ++state->patient;
-  {
-    const uint64_t microseconds = state->late_count;
-    Released lock(&state->output_lock, kLogLock);
-    VYR_DelayNS(microseconds * 1000);
-  }
-  --state->patient;
+static void EndTurn() {
+  Waiter *next = state->turns.TakeOldest();
+  state->caller = next ? kNextInTurn : 0;
+  WaitQueue::Serve(next);
 }
 
 static void Output(int category, VYR_LogPriority priority, char *message, size_t length) {
@@ -330,22 +334,19 @@ static void Output(int category, VYR_LogPriority priority, char *message, size_t
     message[--length] = 0;
     if (length && message[length - 1] == '\r') message[--length] = 0;
   }
-  SemaphoreLock lock(&state->output_lock, kLogLock);
+  SemaphoreLock lock(&state->turns.guard, kLogLock);
   if (state->output == VYR_DefaultLogOutput) return VYR_DefaultLogOutput(nullptr, category, priority, message);
   const VYR_ThreadID self = VYR_GetCurrentThreadID();
   if (state->caller == self) return CallOutput(category, priority, message);
-  if (state->caller || state->late) {
-    LeaveToCaller(category, priority, message, length);
-    if (state->late_count >= kManyLate) GiveCallerTime();
-    if (state->caller) return;
-    state->caller = self;
-  } else {
-    state->caller = self;
-    CallOutput(category, priority, message);
-    ++state->calls;
+  if (!WaitForTurn()) return LeaveToCaller(category, priority, message, length);
+  state->caller = self;
+  CallOutput(category, priority, message);
+  ++state->calls;
+  for (uint32_t written = 0; state->late && (written < kManyLate || state->turns.Empty()); ++written, ++state->calls) {
+    OwnedMemory<LateMessage> late(TakeLateMessage());
+    CallOutput(late->category, late->priority, late->Text());
   }
-  WriteLateMessages();
-  state->caller = 0;
+  EndTurn();
 }
 
 void VYR_LogMessageV(int category, VYR_LogPriority priority, const char *format, va_list arguments) {

@@ -181,6 +181,26 @@ void VYR_QuitProperties() {
   VYR_DestroyHashTable(sets);
 }
 
+static bool TakeOwned(void *owned, const VYR_HashTable *, const void *, const void *value) {
+  if (FromTable(value)->cleanup) static_cast<PropertyList *>(owned)->Add(FromTable(value));
+  return true;
+}
+
+// For a program that ends: all sets stay, but what they own is cleaned up. Not the hints, since cleanups may use them;
+// nor a set that a thread had locked when it was stopped.
+void CleanUpProperties() {
+  const uint32_t last = VYR_GetAtomicU32(&state->last_id);
+  for (VYR_PropertiesID id = 1; id && id <= last; ++id) {
+    PropertyList owned;
+    const PropertySet *set = FindSet(id);
+    if (!set || set->rank != kPropertyLock || !VYR_TryLockMutex(set->mutex)) continue;
+    VYR_IterateHashTable(set->properties, TakeOwned, &owned);
+    for (VYR_Property *each = owned.First(); each; each = each->next)
+      VYR_RemoveFromHashTable(set->properties, each->Name());
+    VYR_UnlockMutex(set->mutex);
+  }
+}
+
 static VYR_PropertiesID NextID() {
   for (;;) {
     uint32_t last = VYR_GetAtomicU32(&state->last_id), next = last + 1 ? last + 1 : 1;
@@ -261,23 +281,43 @@ static bool InsertAll(VYR_HashTable *table, PropertyList *added, PropertyList *o
   return true;
 }
 
-// Puts properties into a set. The cleanups of old values may use the set, also under the same names: they come first.
+// An old value that this thread cleans up, while the new one is in its place.
+struct Replacement {
+  const PropertiesState *state;  // a cleanup may call others, say a plugin, who have sets of the same numbers
+  VYR_PropertiesID properties;
+  const char *name;
+  Replacement *outer;
+};
+static constinit thread_local Replacement *innermost = nullptr;
+
+static bool IsBeingReplaced(VYR_PropertiesID properties, const char *name) {
+  for (const Replacement *each = innermost; each; each = each->outer)
+    if (each->state == &*state && each->properties == properties && !strcmp(each->name, name)) return true;
+  return false;
+}
+
+// Puts properties into a set. Others find the old values, then the new ones. The cleanups of the old ones may use the
+// set, but what they do under the same names comes before the new values.
 static bool PutAll(VYR_PropertiesID properties, PropertyList *added, const char *parameter) {
-  for (bool cleaned = false;; cleaned = true) {
-    PropertyList old;
+  PropertyList old;
+  {
     LockedSet set(properties);
     if (!set) return InvalidParameter(parameter);
-    for (VYR_Property *property = added->First(); property && !cleaned; property = property->next) {
-      const VYR_Property *found = Find(set.Table(), property->Name());
-      if (found && found->cleanup) old.Add(TakeOut(set.Table(), property->Name()));
-    }
-    if (!old.First()) return InsertAll(set.Table(), added, &old);
+    if (!InsertAll(set.Table(), added, &old)) return false;
   }
+  while (VYR_Property *property = old.Take()) {
+    Replacement replacement = {&*state, properties, property->Name(), innermost};
+    innermost = &replacement;
+    FreeProperty(property);
+    innermost = replacement.outer;
+  }
+  return FindSet(properties) || InvalidParameter(parameter);  // a cleanup may have destroyed it
 }
 
 // Takes the value, also when the set or the name is none, or when there is no memory; then an old one stays.
 static bool Store(VYR_PropertiesID properties, const char *name, const VYR_Property &value) {
   const char *invalid = InvalidArgument(properties, name);
+  if (!invalid && IsBeingReplaced(properties, name)) return ReleaseValue(value), true;
   PropertyList added;
   if (LockedSet set(invalid ? 0 : properties); set) {
     VYR_Property *found = Find(set.Table(), name);
@@ -301,6 +341,7 @@ static bool Store(VYR_PropertiesID properties, const char *name, const VYR_Prope
 
 bool VYR_ClearProperty(VYR_PropertiesID properties, const char *name) {
   if (const char *invalid = InvalidArgument(properties, name)) return InvalidParameter(invalid);
+  if (IsBeingReplaced(properties, name)) return true;
   PropertyList old;
   LockedSet set(properties);
   if (!set) return InvalidParameter("props");

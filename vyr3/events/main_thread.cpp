@@ -133,6 +133,7 @@ bool VYR_RunOnMainThread(VYR_MainThreadCallback callback, void *userdata, bool w
   if (wait_complete && !(entry->done = VYR_CreateSemaphore(0))) return Destroy(entry), false;
   if (!Append(entry)) {
     Destroy(entry);
+    if (VYR_IsQuitting()) return VYR_SetError("Callback canceled");
     callback(userdata);
     return true;
   }

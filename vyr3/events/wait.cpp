@@ -31,7 +31,8 @@ struct Sleeper {
 struct WaitState {
   std::atomic<bool> pump_wanted = false;  // since somebody last went to sleep
   std::atomic<int> sleeping = 0;
-  SignalSemaphore lock;  // guards all that follow, and what they point at
+  std::atomic<uint64_t> looked = 0;  // when the loop of polls that is under way last looked for news, or 0
+  SignalSemaphore lock;              // guards all that follow, and what they point at
   Sleeper *first = nullptr;
 };
 static PerOpener<WaitState> state;
@@ -147,17 +148,22 @@ void SleepUntilNews(int64_t timeout) {
   SleepHere(DriverNeedsPolling() ? Shorter(timeout, kMillisecond) : timeout);
 }
 
-static bool PollEvent(VYR_Event *event) {
+static bool PollEvent(VYR_Event *event, uint64_t looked) {
   if (TakeNextEvent(event, true) != kEvent) return false;
+  state->looked = looked;
   if (!event) RunMainThreadCallbacks();
   return true;
 }
 
 bool VYR_WaitEventTimeoutNS(VYR_Event *event, int64_t timeout) {
-  uint64_t start = timeout > 0 ? VYR_GetTicksNS() : 0;
-  bool pumped = !CountPollSentinels();  // else there may be more of what the last pump brought
+  uint64_t start = timeout >= 0 ? VYR_GetTicksNS() : 0;
+  // A loop of polls looks for news where it begins, and ends behind them: some pads have more each time. One that takes
+  // long looks again: where others post faster than it handles, it never ends.
+  const uint64_t looked = state->looked.exchange(0);
+  const bool unmarked = !CountPollSentinels(), lost = unmarked && VYR_EventEnabled(VYR_EVENT_POLL_SENTINEL);
+  bool pumped = timeout ? unmarked : lost || !looked || start - looked > 10 * kMillisecond;
   if (pumped) VYR_PumpEventsInternal(true);
-  if (!timeout) return PollEvent(event);
+  if (!timeout) return PollEvent(event, pumped ? start : looked);
   for (;; pumped = true) {
     NextEvent next = TakeNextEvent(event, false);
     if (next == kEvent && !event) RunMainThreadCallbacks();

@@ -4,6 +4,8 @@
 
 #include "core/assert_p.h"
 #include "core/init_p.h"
+#include "core/properties_p.h"
+#include <vyr3/thread.h>
 #include "system/resources_p.h"
 
 extern const Vector kVectors[];
@@ -89,6 +91,9 @@ static void CloseOpener(LibraryBase *) {
 static void StopOpener(LibraryBase *) {
   VYR_StopWork();
   VYR_GenerateAssertionReport();
+  if (VYR_GetAtomicInt(&resources->threads)) return;  // stopped, perhaps with locks that the cleanups want
+  CleanUpProperties();
+  VYR_CleanupTLS();
 }
 
 const FrameHooks kFrameHooks = {Load, Unload, FirstOpen, LastClose, OpenOpener, CloseOpener, StopOpener};

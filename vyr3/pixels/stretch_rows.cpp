@@ -27,12 +27,14 @@ static void CopyNearest(const StretchedRows &rows, const Columns &columns) {
   struct Pixel {
     uint8_t bytes[Bytes];
   };
-  size_t row_bytes = size_t(columns.count) * Bytes;
-  CopyEachRow(rows, [&](const uint8_t *from, uint8_t *to, bool again) {
-    if (again) return void(memcpy(to, to - rows.to_pitch, row_bytes));
+  const int count = columns.count;
+  const uint32_t *place = columns.place;
+  const ptrdiff_t pitch = rows.to_pitch;
+  CopyEachRow(rows, [=](const uint8_t *from, uint8_t *to, bool again) {
+    if (again) return void(memcpy(to, to - pitch, size_t(count) * Bytes));
     auto *source = reinterpret_cast<const Pixel *>(from);
     auto *destination = reinterpret_cast<Pixel *>(to);
-    for (int i = 0; i < columns.count; i++) destination[i] = source[columns.place[i]];
+    for (int i = 0; i < count; i++) destination[i] = source[place[i]];
   });
 }
 

@@ -89,8 +89,11 @@ int VYR_CompareStringsCaselessBounded(const char *a, const char *b, size_t limit
 
 char *VYR_FindSubstringCaseless(const char *haystack, const char *needle) {
   if (!*needle) return const_cast<char *>(haystack);
-  for (; *haystack; VYR_DecodeUTF8(&haystack, 4))
+  const int first = uint8_t(*needle) < 0x80 ? ToLowerCase(*needle) : 0;  // of ASCII
+  for (; *haystack; VYR_DecodeUTF8(&haystack, 4)) {
+    if (first && uint8_t(*haystack) < 0x80 && ToLowerCase(*haystack) != first) continue;
     if (StartsCaseless(haystack, needle)) return const_cast<char *>(haystack);
+  }
   return nullptr;
 }
 

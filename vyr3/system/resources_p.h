@@ -3,6 +3,7 @@
 #include <proto/exec.h>
 #include <proto/threadpool.h>
 #include <proto/timer.h>
+#include <vyr3/atomic.h>
 #include <vyr3/init.h>
 
 #include "frame/library.h"
@@ -32,7 +33,8 @@ struct OpenerResources {
   TimeRequest timer;  // requests of your own take over its device and unit; both are null when it couldn't be opened
   SignalSemaphore pool_lock;  // of both that follow
   Library *pool_library = nullptr;
-  ThreadPool *pool = nullptr;  // VYR_OpenThreadPool makes it
+  ThreadPool *pool = nullptr;   // VYR_OpenThreadPool makes it
+  VYR_AtomicInt threads = {0};  // of the application, that run
 };
 extern PerOpener<OpenerResources> resources;
 

@@ -51,18 +51,21 @@ struct VYR_BMPSaveState {
   bool with_alpha = false, legacy = false;
 };
 
-// What readers do with the alpha of a palette differs, and most ignore it.
-bool HasClearColors(const VYR_Palette *palette) {
+// What readers do with the alpha of a palette differs, and most ignore it. So do blits, unless they blend.
+bool HasClearColors(VYR_Surface *surface) {
   bool opaque = true, alpha_used;
-  if (palette) VYR_DetectPaletteAlpha(palette, &opaque, &alpha_used);
+  VYR_BlendMode mode = VYR_BLEND_NONE;
+  const VYR_Palette *palette = Inside(surface)->palette;
+  if (palette && VYR_GetSurfaceBlendMode(surface, &mode) && mode != VYR_BLEND_NONE)
+    VYR_DetectPaletteAlpha(palette, &opaque, &alpha_used);
   return !opaque;
 }
 
 bool VYR_PrepareBMPSave(VYR_BMPSaveState *save, VYR_Surface *surface) {
   if (!CheckSource(surface)) return false;
   unsigned bits = IsPacked(surface->format) ? BitsOf(surface->format) : 0;
-  save->with_alpha = bits >= 8 && (HasAlpha(surface->format) || VYR_SurfaceHasColorKey(surface) ||
-                                   HasClearColors(save->source.Palette()));
+  save->with_alpha =
+      bits >= 8 && (HasAlpha(surface->format) || VYR_SurfaceHasColorKey(surface) || HasClearColors(surface));
   if (save->with_alpha) {
     save->legacy = VYR_GetHintBoolean("VYR_BMP_SAVE_LEGACY_FORMAT", false);
     return save->source.Convert(VYR_PIXELFORMAT_BGRA32) || VYR_SetError("Couldn't convert image to %d bpp", 32);

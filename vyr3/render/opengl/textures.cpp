@@ -74,10 +74,14 @@ void GL_SetWrapping(GL_RenderData *data, VYR_TextureAddressMode u, VYR_TextureAd
 
 // -- Creation --
 
-// Whether the application has given its texture a picture; a name that was never bound has none.
-static bool HasPicture(const GL_Plane &plane) {
-  unsigned char (*is_texture)(unsigned name);
-  return plane.external && FindGLFunction("glIsTexture", is_texture) && is_texture(plane.name);
+// Whether the texture, which is bound, is the application's and has a picture of this size already.
+static bool HasPicture(const GL_RenderData *data, const GL_Plane &plane, int w, int h) {
+  void (*get_level)(unsigned target, int level, unsigned name, int *value);
+  if (!plane.external || !FindGLFunction("glGetTexLevelParameteriv", get_level)) return false;
+  int width = 0, height = 0;
+  get_level(data->textype, 0, 0x1000, &width);
+  get_level(data->textype, 0, 0x1001, &height);
+  return width == w && height == h;
 }
 
 // One of GL's textures behind a texture: the application's, if the property names one, or a new one. It stays bound.
@@ -93,8 +97,8 @@ static bool MakePlane(VYR_Renderer *renderer, RenderTexture *texture, GL_Plane *
   if (!plane->external) data->glGenTextures(1, &plane->name);
   if (!GL_CHECK("glGenTextures()", renderer, "GL_CreateTexture")) return false;
   VYR_SetNumberProperty(VYR_GetTextureProperties(texture), published, plane->name);
-  const bool has_picture = HasPicture(*plane);
   data->glBindTexture(data->textype, plane->name);
+  const bool has_picture = HasPicture(data, *plane, w, h);
   if (!has_picture) data->glTexImage2D(data->textype, 0, kind.internal, w, h, 0, kind.format, kind.type, nullptr);
   if (!GL_CHECK("glTexImage2D()", renderer, "GL_CreateTexture")) return false;
   GL_SetWrapping(data, VYR_TEXTURE_ADDRESS_CLAMP, VYR_TEXTURE_ADDRESS_CLAMP);

@@ -15,8 +15,10 @@ static int Rounded(float place) { return Bounded(FloorToInt<int>(place + 0.5f));
 
 // The edges are rounded, not the size: neighbours stay neighbours.
 VYR_Rect OVL_TransformRect(const Transform &to, const VYR_FRect &rect) {
-  int x = Rounded(to.X(rect.x)), y = Rounded(to.Y(rect.y));
-  return {x, y, Rounded(to.X(rect.x + rect.w)) - x, Rounded(to.Y(rect.y + rect.h)) - y};
+  auto place_x = [&](float x) { return Rounded(Transform::Place(to.X(x), to.end.x)); };
+  auto place_y = [&](float y) { return Rounded(Transform::Place(to.Y(y), to.end.y)); };
+  int x = place_x(rect.x), y = place_y(rect.y);
+  return {x, y, place_x(rect.x + rect.w) - x, place_y(rect.y + rect.h) - y};
 }
 
 Transform OVL_FromWindow(const VYR_OverlayData *data) {
@@ -92,7 +94,7 @@ VYR_Surface *OVL_UpdateComposition(VYR_Renderer *renderer) {
   VYR_Rect window = {};
   VYR_GetWindowSizeInPixels(data->window, &window.w, &window.h);
   window.w = std::max(window.w, 1), window.h = std::max(window.h, 1);
-  if (!data->view.unit.x) OVL_NoteView(renderer);
+  OVL_NoteView(renderer);  // also the one that is left at last
   // A window's shape covers all of it, also what lies around the logical picture.
   const Plan plan = PlanComposition(data->view, window,
                                     data->view.in_pixels || data->former_in_pixels || renderer->transparent_window);

@@ -54,10 +54,8 @@ struct FrameView {
 struct Transform {
   VYR_FPoint offset, scale;
   VYR_FPoint end = {};  // of the window, which may show only a part of the last pixel: what gets there covers all of it
-  float X(float x) const { return Place(x * scale.x + offset.x, end.x); }
-  float Y(float y) const { return Place(y * scale.y + offset.y, end.y); }
-
- private:
+  float X(float x) const { return x * scale.x + offset.x; }
+  float Y(float y) const { return y * scale.y + offset.y; }
   static float Place(float place, float end) { return place >= end && place < std::ceil(end) ? std::ceil(end) : place; }
 };
 

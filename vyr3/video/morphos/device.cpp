@@ -158,6 +158,7 @@ static bool MOS_VideoInit(VYR_VideoDevice *device) {
   MOS_MapRawKey();
   MOS_InitMouse();
   VYR_SetHint("VYR_VIDEO_MINIMIZE_ON_FOCUS_LOSS", "0");
+  VYR_SetHint("VYR_POLL_SENTINEL", "0");
   SetHintIfUnset("VYR_FRAMEBUFFER_ACCELERATION", "0");
   SetHintIfUnset("VYR_INVALID_PARAM_CHECKS", "1");
   LowerPriorityIfAsked();

@@ -79,6 +79,7 @@ bool MOS_ShowMessageBox(const VYR_MessageBoxData *data, int *button) {
   const uint32_t keys = EasyRequestKeys(win ? FindMarked(data, VYR_MESSAGEBOX_BUTTON_RETURNKEY_DEFAULT) : 0,
                                         FindMarked(data, VYR_MESSAGEBOX_BUTTON_ESCAPEKEY_DEFAULT));
   int chosen = Ask(win, title.Get(), buttons.Get(), message.Get(), keys);
+  if (chosen < 0) return VYR_SetError("The desktop has gone: nobody can answer");
   int index = chosen ? chosen - 1 : data->numbuttons - 1;
   *button = index >= 0 && index < data->numbuttons ? data->buttons[index].buttonID : -1;
   return true;

@@ -186,14 +186,17 @@ static void PumpAll(VYR_VideoDevice *device) {
   if (!driver->app_hidden) {
     MOS_FollowDesktopSize(device);
     PumpWindows(device);
+    bool adopted = false;
     for (VYR_Window *window = device->windows; window; window = window->next) {
       if (SystemWindow(window) && DriverData(window)->grab_wanted) MOS_UpdateWindowGrabState(DriverData(window));
+      adopted |= bool(window->flags & VYR_WINDOW_EXTERNAL);
     }
-    ForEachWindow([device](VYR_Window *window) {  // no message tells of changes of the application's own
-      const Window *win = window->flags & VYR_WINDOW_EXTERNAL ? SystemWindow(window) : nullptr;
-      const VYR_Rect inner = win ? InnerBox(win) : VYR_Rect{};
-      if (win && memcmp(&inner, &DriverData(window)->reported, sizeof inner)) MOS_ReportGeometry(device, window);
-    });
+    if (adopted)
+      ForEachWindow([device](VYR_Window *window) {  // no message tells of changes of the application's own
+        const Window *win = window->flags & VYR_WINDOW_EXTERNAL ? SystemWindow(window) : nullptr;
+        const VYR_Rect inner = win ? InnerBox(win) : VYR_Rect{};
+        if (win && memcmp(&inner, &DriverData(window)->reported, sizeof inner)) MOS_ReportGeometry(device, window);
+      });
   }
   if (driver->workbench_client) MOS_HandleScreenNotify(device);
   MOS_HandleBrokerMessages(device);
