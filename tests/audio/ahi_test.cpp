@@ -211,18 +211,19 @@ TEST_F(Ahi, PlaysAllChannelsOnAStereoCard) {
     }
   };
   VYR_ResumeAudioStreamDevice(VYR_OpenAudioDeviceStream(VYR_AUDIO_DEVICE_DEFAULT_PLAYBACK, &spec, play, nullptr));
-  EXPECT_TRUE(WaitFor([&] { return std::filesystem::exists(file) && std::filesystem::file_size(file) > 60000; }));
-  VYR_Quit();
-
-  std::ifstream played(file, std::ios::binary);
   std::string sides;  // where each is louder
-  std::pair<uint32_t, uint32_t> last = {};
-  for (char frame[8]; played.read(frame, sizeof frame);) {
-    const std::pair now = {ReadU32LE(frame), ReadU32LE(frame + 4)};
-    if (now != last) sides += now.first > now.second ? 'L' : now.first < now.second ? 'R' : now.first ? 'C' : '.';
-    last = now;
-  }
-  EXPECT_NE(sides.find(".LRCCLR."), sides.npos) << sides;
+  auto all_heard = [&] {
+    std::ifstream played(file, std::ios::binary);
+    std::pair<uint32_t, uint32_t> last = {};
+    sides.clear();
+    for (char frame[8]; played.read(frame, sizeof frame);) {
+      const std::pair now = {ReadU32LE(frame), ReadU32LE(frame + 4)};
+      if (now != last) sides += now.first > now.second ? 'L' : now.first < now.second ? 'R' : now.first ? 'C' : '.';
+      last = now;
+    }
+    return sides.find(".LRCCLR.") != sides.npos;
+  };
+  EXPECT_TRUE(WaitFor(all_heard)) << sides;
 }
 
 // Servers hand over much at once when the reader was late. He once took that for a broken device, read no faster than
