@@ -25,7 +25,7 @@ int TTF_Version(void); /* 3003000 is 3.3.0 */
 void TTF_GetFreeTypeVersion(int *major, int *minor, int *patch);
 void TTF_GetHarfBuzzVersion(int *major, int *minor, int *patch);
 
-/* Call it first. Calls count: the last TTF_Quit closes all fonts. */
+/* Call it first. Calls count: the last TTF_Quit closes all fonts. Wait for threads that open or use fonts before it. */
 bool TTF_Init(void);
 void TTF_Quit(void);
 int TTF_WasInit(void); /* how many TTF_Init have no TTF_Quit yet */

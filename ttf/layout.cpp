@@ -85,6 +85,11 @@ const TTF_GlyphPositions *TTF_LayoutText(const TextRun &run) {
   }
   LayoutCache::Entry &entry = cache.entries[cache.next++ % 8];
   entry.valid = false;
+  if (entry.text.Count() > size_t(kLongestKept)) {
+    VYR_FreeMemory(entry.text.Take());
+    VYR_FreeMemory(entry.levels.Take());
+    VYR_FreeMemory(entry.positions.glyphs.Take());
+  }
   entry.direction = run.direction;
   entry.script = run.script;
   entry.text.Restart();

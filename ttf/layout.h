@@ -83,6 +83,9 @@ struct ChangedLines {
 // same way before stay, but for the changed ones.
 bool TTF_WrapText(const TextRun &run, const Wrapping &wrapping, WrappedText *wrapped, const ChangedLines &changed = {});
 
+// A font keeps the memory that its lines took for the next ones, unless they were longer than this, in bytes.
+constexpr int kLongestKept = 1 << 14;
+
 // Where lines begin: below each other, or in vertical text each to the left of the one before.
 VYR_Point PlaceLine(const TTF_Font *font, const WrappedText &wrapped, bool vertical, int line, int line_width);
 

@@ -261,7 +261,7 @@ static void OrderPieces(const List<Piece> &pieces) {
   }
 }
 
-bool TTF_ShapeText(const TextRun &run, TTF_GlyphPositions *positions) {
+static bool ShapeLine(const TextRun &run, TTF_GlyphPositions *positions) {
   hb_buffer_t *buffer = run.font->shaped;
   positions->leftwards = run.direction == TTF_DIRECTION_RTL;
   if (run.direction >= TTF_DIRECTION_LTR && run.direction <= TTF_DIRECTION_BTT) {
@@ -293,6 +293,17 @@ bool TTF_ShapeText(const TextRun &run, TTF_GlyphPositions *positions) {
     positions->glyphs.Append(glyphs.begin(), glyphs.Count());
   }
   return !positions->glyphs.Failed();
+}
+
+bool TTF_ShapeText(const TextRun &run, TTF_GlyphPositions *positions) {
+  const bool shaped = ShapeLine(run, positions);
+  if (run.length <= kLongestKept) return shaped;
+  // HarfBuzz's buffers only grow. One like the former can also be made while the program ends.
+  hb_buffer_t *fresh = hb_buffer_create_similar(run.font->shaped);
+  if (!hb_buffer_allocation_successful(fresh)) return shaped;
+  hb_buffer_destroy(run.font->shaped);
+  run.font->shaped = fresh;
+  return shaped;
 }
 
 uint32_t TTF_GetGlyphScript(uint32_t ch) {

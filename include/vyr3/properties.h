@@ -52,7 +52,8 @@ bool VYR_SetPointerPropertyWithCleanup(VYR_PropertiesID properties, const char *
                                        VYR_PropertyCleanup cleanup, void *userdata);
 
 /* The value, converted from another type where that makes sense, or fallback. They never set an error. A string
-   belongs to the set and is valid until the property changes. */
+   belongs to the set and is valid until the property changes: lock the set while you use strings that other threads
+   may change. */
 void *VYR_GetPointerProperty(VYR_PropertiesID properties, const char *name, void *fallback);
 const char *VYR_GetStringProperty(VYR_PropertiesID properties, const char *name, const char *fallback);
 int64_t VYR_GetNumberProperty(VYR_PropertiesID properties, const char *name, int64_t fallback);

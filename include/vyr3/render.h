@@ -224,7 +224,8 @@ bool VYR_GetRenderTextureAddressMode(VYR_Renderer *renderer, VYR_TextureAddressM
 
 /* Drawing is collected, and shown by VYR_RenderPresent. NULL rectangles mean the whole viewport or texture. Clearing
    fills all that is drawn into, whatever the viewport and the clip rectangle. Points and lines grow with the scale, but
-   are never thinner than a pixel. A texture is mirrored where the size of destination_rect is negative. */
+   are never thinner than a pixel. VYR_RenderTexture and VYR_RenderTextureRotated mirror the texture where the size of
+   destination_rect is negative; the tiled ones and the grids need a positive one. */
 bool VYR_RenderClear(VYR_Renderer *renderer);
 bool VYR_RenderPoint(VYR_Renderer *renderer, float x, float y);
 bool VYR_RenderPoints(VYR_Renderer *renderer, const VYR_FPoint *points, int count);

@@ -201,16 +201,16 @@ TEST(Drawing, NothingIsThinnerThanAPixel) {
 TEST(Drawing, EverythingIsEverywhere) {
   const VYR_Rect everything = {-1000000000, -1000000000, 2000000000, 2000000000};
   const VYR_FRect all = {-1e9f, -1e9f, 2e9f, 2e9f};
-  enum { kViewport, kClipRect, kFill, kCopy };
-  for (int what : {kViewport, kClipRect, kFill, kCopy}) {
+  enum { kViewport, kClipRect, kBoth, kFill, kCopy };
+  for (int what : {kViewport, kClipRect, kBoth, kFill, kCopy}) {
     Canvas canvas(32, 20);
     VYR_Texture *dot = VYR_CreateTexture(canvas.renderer, VYR_PIXELFORMAT_XRGB8888, VYR_TEXTUREACCESS_STATIC, 1, 1);
     const uint32_t color = 0xFF010203;
     VYR_UpdateTexture(dot, nullptr, &color, 4);
     VYR_SetRenderScale(canvas.renderer, 3, 3);  // beyond what an int holds
     VYR_SetRenderDrawColor(canvas.renderer, 1, 2, 3, 255);
-    if (what == kViewport) VYR_SetRenderViewport(canvas.renderer, &everything);
-    if (what == kClipRect) VYR_SetRenderClipRect(canvas.renderer, &everything);
+    if (what == kViewport || what == kBoth) VYR_SetRenderViewport(canvas.renderer, &everything);
+    if (what == kClipRect || what == kBoth) VYR_SetRenderClipRect(canvas.renderer, &everything);
     if (what == kCopy)
       VYR_RenderTexture(canvas.renderer, dot, nullptr, &all);
     else

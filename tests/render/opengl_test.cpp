@@ -263,22 +263,28 @@ TEST_F(OpenGL, DrawsTexturesOfTheApplication) {
   void (*image)(unsigned, int, int, int, int, int, unsigned, unsigned, const void *);
   bind = reinterpret_cast<decltype(bind)>(VYR_GL_GetProcAddress("glBindTexture"));
   image = reinterpret_cast<decltype(image)>(VYR_GL_GetProcAddress("glTexImage2D"));
-  constexpr unsigned kName = 4321, kTexture2D = 0x0DE1, kRGB = 0x1907, kBytes = 0x1401;
-  const std::vector<uint8_t> white(8 * 8 * 4, 255);
+  constexpr unsigned kTexture2D = 0x0DE1, kRGB = 0x1907, kBytes = 0x1401;
+  const std::vector<uint8_t> white(16 * 16 * 4, 255);
   VYR_PropertiesID properties = VYR_CreateProperties();
-  VYR_SetNumberProperty(properties, VYR_PROP_TEXTURE_CREATE_OPENGL_TEXTURE, kName);
   VYR_SetNumberProperty(properties, VYR_PROP_TEXTURE_CREATE_FORMAT, VYR_PIXELFORMAT_ARGB8888);
   VYR_SetNumberProperty(properties, VYR_PROP_TEXTURE_CREATE_WIDTH, 8);
   VYR_SetNumberProperty(properties, VYR_PROP_TEXTURE_CREATE_HEIGHT, 8);
-  for (bool has_picture : {false, true}) {  // a new name gets one
-    if (has_picture) bind(kTexture2D, kName), image(kTexture2D, 0, kRGB, 8, 8, 0, kRGB, kBytes, white.data());
+  struct Case {
+    unsigned name;
+    bool bound;
+    int size;  // of its picture; without one it gets one
+  } cases[] = {{4321, false, 0}, {4322, true, 0}, {4323, true, 8}, {4324, true, 16}};
+  for (auto [name, bound, size] : cases) {
+    if (bound) bind(kTexture2D, name);
+    if (size) image(kTexture2D, 0, kRGB, size, size, 0, kRGB, kBytes, white.data());
+    VYR_SetNumberProperty(properties, VYR_PROP_TEXTURE_CREATE_OPENGL_TEXTURE, name);
     VYR_Texture *texture = VYR_CreateTextureWithProperties(renderer_, properties);
     ASSERT_TRUE(texture) << VYR_GetError();
-    if (!has_picture) EXPECT_TRUE(VYR_UpdateTexture(texture, nullptr, white.data(), 32)) << VYR_GetError();
+    if (!size) EXPECT_TRUE(VYR_UpdateTexture(texture, nullptr, white.data(), 32)) << VYR_GetError();
     VYR_RenderClear(renderer_);
     VYR_RenderTexture(renderer_, texture, nullptr, nullptr);
     VYR_Surface *picture = Read();
-    EXPECT_EQ(Canvas::ColorAt(picture, 160, 100), 0xFFFFFFu) << has_picture;
+    EXPECT_EQ(Canvas::ColorAt(picture, 160, 100), 0xFFFFFFu) << name;
     VYR_DestroySurface(picture);
     VYR_DestroyTexture(texture);
   }

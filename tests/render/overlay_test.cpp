@@ -271,6 +271,60 @@ TEST_F(OverlayRenderer, ComposesInLogicalPixels) {
   EXPECT_EQ(Shown(330, 243), 0u);
 }
 
+// What was enlarged while it was drawn has all pixels of the window, if the program has taken its scale back since.
+TEST_F(OverlayRenderer, KeepsDetailWhenTheScaleIsTakenBack) {
+  Open();
+  Canvas stripes(320, 200);
+  for (int x = 0; x < 320; x += 2) {
+    const VYR_Rect column = {x, 0, 1, 200};
+    VYR_FillSurfaceRect(stripes.surface, &column, 0xFFFFFFFF);
+  }
+  VYR_Texture *picture = VYR_CreateTextureFromSurface(renderer, stripes.surface);
+  Clear(0, 0, 0);
+  VYR_SetRenderScale(renderer, 2, 2);
+  VYR_RenderTexture(renderer, picture, nullptr, nullptr);
+  VYR_RenderPoint(renderer, 0, 0);
+  VYR_SetRenderScale(renderer, 1, 1);
+  VYR_RenderPresent(renderer);
+  for (int x = 100; x < 104; ++x) EXPECT_EQ(Shown(x, 100), x % 2 ? 0u : 0xFFFFFFu) << x;
+}
+
+// Lines once had gaps, and points were missing, where a logical picture is larger than the window.
+TEST_F(OverlayRenderer, DrawsWholeLinesInLargePictures) {
+  Open(200, 100);
+  for (int w : {600, 400, 260}) {
+    VYR_SetRenderLogicalPresentation(renderer, w, w / 2, VYR_LOGICAL_PRESENTATION_STRETCH);
+    Clear(0, 0, 0);
+    VYR_SetRenderDrawColor(renderer, 255, 255, 255, 255);
+    VYR_RenderLine(renderer, 0, 0, float(w - 1), float(w / 4));
+    VYR_RenderPresent(renderer);
+    Window *win = FindWindow("overlay");
+    const Picture shown = TakePicture();
+    int gaps = 0;
+    for (int x = 0; x < 199; ++x) {
+      bool drawn = false;
+      for (int y = 0; y < 99; ++y)
+        drawn |= (shown.At(win->LeftEdge + win->BorderLeft + x, win->TopEdge + win->BorderTop + y) & 0xFFFFFF) != 0;
+      gaps += !drawn;
+    }
+    EXPECT_EQ(gaps, 0) << w;
+  }
+}
+
+// What is smaller than a pixel, or lies in a part of the last one, stays visible.
+TEST_F(OverlayRenderer, ShowsTheSmallest) {
+  Open(100, 100);
+  Clear(0, 0, 0);
+  VYR_SetRenderDrawColor(renderer, 255, 255, 255, 255);
+  const VYR_FRect rects[] = {{10.1f, 20, 0.2f, 5}, {30, 40.1f, 5, 0.2f}, {50.1f, 60.1f, 0.2f, 0.2f}};
+  VYR_RenderFillRects(renderer, rects, 3);
+  VYR_RenderPoint(renderer, 99.99f, 50);
+  VYR_Surface *picture = VYR_RenderReadPixels(renderer, nullptr);
+  for (auto [x, y] : {std::pair{10, 22}, {32, 40}, {50, 60}, {99, 50}})
+    EXPECT_EQ(Canvas::ColorAt(picture, x, y), 0xFFFFFFu) << x << "," << y;
+  VYR_DestroySurface(picture);
+}
+
 // Also where the last unit is only partly in the window: these pixels once kept the background's colour.
 TEST_F(OverlayRenderer, FillsTheWindowInAnyScale) {
   Open(100, 100);
@@ -282,6 +336,14 @@ TEST_F(OverlayRenderer, FillsTheWindowInAnyScale) {
     VYR_RenderPresent(renderer);
     EXPECT_EQ(Shown(99, 50), 0xFFFFFFu) << scale;
     EXPECT_EQ(Shown(50, 99), 0xFFFFFFu) << scale;
+
+    Clear(0, 0, 0);
+    const VYR_FColor white = {1, 1, 1, 1};
+    const float end = 100 / scale;
+    const VYR_Vertex corners[] = {{{0, 0}, white, {}}, {{end, 0}, white, {}}, {{end, end}, white, {}}};
+    VYR_RenderGeometry(renderer, nullptr, corners, 3, nullptr, 0);
+    VYR_RenderPresent(renderer);
+    EXPECT_EQ(Shown(99, 50), 0xFFFFFFu) << scale;
   }
 }
 

@@ -1,5 +1,6 @@
 // How large texts are, how much of them fits, and where lines break.
 #include <gtest/gtest.h>
+#include <malloc.h>
 #include <vyr3/error.h>
 
 #include <random>
@@ -37,6 +38,23 @@ TEST_F(Layouts, HaveASize) {
   EXPECT_EQ(h, 14);
   EXPECT_FALSE(TTF_GetStringSize(font, nullptr, 0, &w, &h));
   EXPECT_STREQ(VYR_GetError(), "Parameter 'text' is invalid");
+}
+
+// A font once kept 40 bytes and more for each letter of the longest line that it had measured.
+TEST_F(Layouts, GiveTheMemoryOfLongLinesBack) {
+  auto used = [] { return mallinfo2().uordblks + mallinfo2().hblkhd; };
+  auto measure = [this](size_t length) {
+    int w;
+    for (char last : {'a', 'b', 'c', 'd', 'e', 'f', 'g', 'h'}) {
+      EXPECT_TRUE(TTF_GetStringSize(font, (std::string(length, 'a') + last).c_str(), 0, &w, nullptr));
+      EXPECT_EQ(size_t(w), 6 * (length + 1));
+    }
+  };
+  measure(10);
+  const size_t before = used();
+  measure(50'000);
+  measure(10);
+  EXPECT_LT(used(), before + 1'000'000);
 }
 
 // Letters once kept the places that they had with the hinting before.

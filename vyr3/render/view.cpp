@@ -11,8 +11,9 @@ static float Divide(float value, float by) { return by != 0 ? value / by : 0; }
 
 // Whole pixels. Rectangles that go far beyond any output, to mean everything, keep covering it: each edge is bounded by
 // itself, where floats still tell pixels apart.
-static void BoundEdges(float start, float length, int *first, int *count) {
-  auto bounded = [](double edge) { return std::clamp(SaturateToInt<int>(edge), -(1 << 22), 1 << 22); };
+constexpr int kFarthest = 1 << 22;
+static void BoundEdges(float start, float length, int farthest, int *first, int *count) {
+  auto bounded = [=](double edge) { return std::clamp(SaturateToInt<int>(edge), -farthest, farthest); };
   double edge = std::floor(start);
   *first = bounded(edge);
   *count = bounded(edge + std::ceil(length)) - *first;
@@ -23,17 +24,18 @@ void VYR_UpdatePixelViewport(VYR_RenderView *view) {
   const VYR_FPoint &scale = view->current_scale, &offset = view->logical_offset;
   VYR_Rect *pixels = &view->pixel_viewport;
   BoundEdges(float(viewport.x) * scale.x + offset.x,
-             viewport.w >= 0 ? float(viewport.w) * scale.x : float(view->pixel_w), &pixels->x, &pixels->w);
+             viewport.w >= 0 ? float(viewport.w) * scale.x : float(view->pixel_w), kFarthest, &pixels->x, &pixels->w);
   BoundEdges(float(viewport.y) * scale.y + offset.y,
-             viewport.h >= 0 ? float(viewport.h) * scale.y : float(view->pixel_h), &pixels->y, &pixels->h);
+             viewport.h >= 0 ? float(viewport.h) * scale.y : float(view->pixel_h), kFarthest, &pixels->y, &pixels->h);
 }
 
 void VYR_UpdatePixelClipRect(VYR_RenderView *view) {
   const VYR_Rect &clip = view->clip_rect;
   const VYR_FPoint &scale = view->current_scale;
   VYR_Rect *pixels = &view->pixel_clip_rect;
-  BoundEdges(float(clip.x) * scale.x, float(clip.w) * scale.x, &pixels->x, &pixels->w);
-  BoundEdges(float(clip.y) * scale.y, float(clip.h) * scale.y, &pixels->y, &pixels->h);
+  // It counts from the viewport's corner, and may have to reach to the viewport's other end.
+  BoundEdges(float(clip.x) * scale.x, float(clip.w) * scale.x, 2 * kFarthest, &pixels->x, &pixels->w);
+  BoundEdges(float(clip.y) * scale.y, float(clip.h) * scale.y, 2 * kFarthest, &pixels->y, &pixels->h);
 }
 
 void VYR_UpdateMainViewDimensions(VYR_Renderer *renderer) {

@@ -74,14 +74,14 @@ void GL_SetWrapping(GL_RenderData *data, VYR_TextureAddressMode u, VYR_TextureAd
 
 // -- Creation --
 
-// Whether the texture, which is bound, is the application's and has a picture of this size already.
-static bool HasPicture(const GL_RenderData *data, const GL_Plane &plane, int w, int h) {
+// Whether the texture, which is bound, is the application's and has a picture already. A name may be in use without
+// one.
+static bool HasPicture(const GL_RenderData *data, const GL_Plane &plane) {
   void (*get_level)(unsigned target, int level, unsigned name, int *value);
   if (!plane.external || !FindGLFunction("glGetTexLevelParameteriv", get_level)) return false;
-  int width = 0, height = 0;
-  get_level(data->textype, 0, 0x1000, &width);
-  get_level(data->textype, 0, 0x1001, &height);
-  return width == w && height == h;
+  int width = 0;
+  get_level(data->textype, 0, GL_TEXTURE_WIDTH, &width);
+  return width;
 }
 
 // One of GL's textures behind a texture: the application's, if the property names one, or a new one. It stays bound.
@@ -98,7 +98,7 @@ static bool MakePlane(VYR_Renderer *renderer, RenderTexture *texture, GL_Plane *
   if (!GL_CHECK("glGenTextures()", renderer, "GL_CreateTexture")) return false;
   VYR_SetNumberProperty(VYR_GetTextureProperties(texture), published, plane->name);
   data->glBindTexture(data->textype, plane->name);
-  const bool has_picture = HasPicture(data, *plane, w, h);
+  const bool has_picture = HasPicture(data, *plane);
   if (!has_picture) data->glTexImage2D(data->textype, 0, kind.internal, w, h, 0, kind.format, kind.type, nullptr);
   if (!GL_CHECK("glTexImage2D()", renderer, "GL_CreateTexture")) return false;
   GL_SetWrapping(data, VYR_TEXTURE_ADDRESS_CLAMP, VYR_TEXTURE_ADDRESS_CLAMP);

@@ -44,6 +44,9 @@ T *Store(VYR_Renderer *renderer, VYR_RenderCommand *command, int count) {
 bool OVL_QueueDrawPoints(VYR_Renderer *renderer, VYR_RenderCommand *command, const VYR_FPoint *points, int count) {
   auto *stored = Store<VYR_FPoint>(renderer, command, count);
   if (stored) std::copy_n(points, count, stored);
+  // Where the layer makes a logical picture smaller, it would leave out some of what is one pixel wide.
+  FrameView &view = DataOf(renderer)->view;
+  if (!renderer->target && (view.unit.x < 1 || view.unit.y < 1)) view.in_pixels = true;
   return stored;
 }
 
@@ -252,7 +255,7 @@ class Run {
   void PlaceTriangles(const Draw &draw) {
     int left = INT_MAX, top = INT_MAX, right = INT_MIN, bottom = INT_MIN;
     Change<QueuedVertex>(draw, [&](const QueuedVertex &vertex) {
-      int x = Truncated(transform_.X(vertex.position.x)), y = Truncated(transform_.Y(vertex.position.y));
+      int x = Truncated(transform_.EdgeX(vertex.position.x)), y = Truncated(transform_.EdgeY(vertex.position.y));
       left = std::min(left, x), right = std::max(right, x), top = std::min(top, y), bottom = std::max(bottom, y);
       return TriangleVertex{{2 * x, 2 * y}, vertex.texel, vertex.color};
     });

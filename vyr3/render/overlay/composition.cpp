@@ -15,10 +15,8 @@ static int Rounded(float place) { return Bounded(FloorToInt<int>(place + 0.5f));
 
 // The edges are rounded, not the size: neighbours stay neighbours.
 VYR_Rect OVL_TransformRect(const Transform &to, const VYR_FRect &rect) {
-  auto place_x = [&](float x) { return Rounded(Transform::Place(to.X(x), to.end.x)); };
-  auto place_y = [&](float y) { return Rounded(Transform::Place(to.Y(y), to.end.y)); };
-  int x = place_x(rect.x), y = place_y(rect.y);
-  return {x, y, place_x(rect.x + rect.w) - x, place_y(rect.y + rect.h) - y};
+  int x = Rounded(to.EdgeX(rect.x)), y = Rounded(to.EdgeY(rect.y));
+  return {x, y, Rounded(to.EdgeX(rect.x + rect.w)) - x, Rounded(to.EdgeY(rect.y + rect.h)) - y};
 }
 
 Transform OVL_FromWindow(const VYR_OverlayData *data) {

@@ -54,9 +54,14 @@ struct FrameView {
 struct Transform {
   VYR_FPoint offset, scale;
   VYR_FPoint end = {};  // of the window, which may show only a part of the last pixel: what gets there covers all of it
+  // Points are in one pixel; areas have edges.
   float X(float x) const { return x * scale.x + offset.x; }
   float Y(float y) const { return y * scale.y + offset.y; }
-  static float Place(float place, float end) { return place >= end && place < std::ceil(end) ? std::ceil(end) : place; }
+  float EdgeX(float x) const { return Edge(X(x), end.x); }
+  float EdgeY(float y) const { return Edge(Y(y), end.y); }
+
+ private:
+  static float Edge(float place, float end) { return place >= end && place < std::ceil(end) ? std::ceil(end) : place; }
 };
 
 // How long composed frames took to write, for the better of two ways.
