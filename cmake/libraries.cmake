@@ -7,8 +7,8 @@
 # Public headers are include/NAME.h and all that lie in include/NAME/. Every library but vyr3 itself may call vyr3 with
 # its public headers: see link/satellite.h. USES are the packages that the code is linked with.
 #
-# PROJECT_VERSION is the library's: of 3.4.22 the code gets the system's way to say it (LIBRARY_ID, LIBRARY_REVISION) and
-# the applications' (LIBRARY_NUMBER).
+# PROJECT_VERSION is the library's: of 3.4.22 its library.cpp and core/init.cpp get the system's way to say it (LIBRARY_ID,
+# LIBRARY_REVISION) and the applications' (LIBRARY_NUMBER).
 include(GNUInstallDirs)
 set(system_folder ${CMAKE_INSTALL_LIBDIR}/vyr3)  # the system layer, with LIBS: beside it
 
@@ -35,8 +35,10 @@ function(vyr_library name prefix)
   list(GET version 2 patch)
   math(EXPR revision "${minor} * 100 + ${patch}")
   math(EXPR number "(${major} * 1000 + ${minor}) * 1000 + ${patch}")
-  target_compile_definitions(${name}_objects PRIVATE "LIBRARY_ID=\"${name}.library ${major}.${revision} (1.12.2026)\""
-    LIBRARY_REVISION=${revision} LIBRARY_NUMBER=${number})
+  set(telling ${L_SOURCES})  # only these, so that a new version doesn't compile all anew
+  list(FILTER telling INCLUDE REGEX "/(library|core/init)\\.cpp$")
+  set_source_files_properties(${telling} PROPERTIES COMPILE_DEFINITIONS
+    "LIBRARY_ID=\"${name}.library ${major}.${revision} (1.12.2026)\";LIBRARY_REVISION=${revision};LIBRARY_NUMBER=${number}")
   target_link_libraries(${name}_objects PUBLIC ${L_USES})
 
   add_library(${name}_library MODULE)

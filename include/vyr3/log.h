@@ -34,8 +34,8 @@ typedef enum VYR_LogPriority {
   VYR_LOG_PRIORITY_QUIET /* as a category's priority: nothing is logged */
 } VYR_LogPriority;
 
-/* Takes the finished messages, one at a time: what other threads log meanwhile comes on the thread that is in it. When
-   that is far behind them, they have to wait a little. */
+/* Takes the finished messages, one at a time: other threads that log wait for their turn. Should it take long, as when
+   it waits for one of them itself, they go on, and their messages come on the thread that is in it. */
 typedef void (*VYR_LogOutputFunction)(void *userdata, int category, VYR_LogPriority priority, const char *message);
 
 /* Logs for the application (VYR_LOG_CATEGORY_APP) at INFO, by default to stderr. All formats are those of format.h. */

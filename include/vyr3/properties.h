@@ -19,8 +19,8 @@ typedef enum VYR_PropertyType {
   VYR_PROPERTY_BOOLEAN
 } VYR_PropertyType;
 
-/* Releases a pointer property's value: exactly once, when it is replaced, removed or lost. The set may be used, and is
-   without that property meanwhile. */
+/* Releases a pointer property's value: exactly once, when it is replaced, removed or lost. The set may be used, and has
+   the new value already, if there is one: a cleanup can't change that. */
 typedef void (*VYR_PropertyCleanup)(void *userdata, void *value);
 typedef void (*VYR_PropertyCallback)(void *userdata, VYR_PropertiesID properties, const char *name);
 

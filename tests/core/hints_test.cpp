@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 #include <vyr3/vyr3.h>
 
+#include <atomic>
+#include <cstdlib>
 #include <string>
 #include <thread>
 #include <vector>
@@ -102,6 +104,33 @@ TEST_F(Hints, CallbacksMayChangeHintsAndCallbacks) {
     for (const Notes *notes : {&first, &last}) EXPECT_EQ(notes->calls.back(), "->newest") << reset;
     VYR_Quit();
   }
+}
+
+// While another thread was in the callback, a setter once went on before the callback knew the new value.
+TEST_F(Hints, AreToldWhenSettersGoOn) {
+  struct Known {
+    std::atomic<int> value = 0;
+    static void Hear(void *userdata, const char *name, const char *, const char *value) {
+      const int heard = value ? atoi(value) : 0;
+      if (heard & 1)  // until the other value is set
+        for (int i = 0; i < 1000 && atoi(VYR_GetHint(name)) == heard; ++i) VYR_Delay(1);
+      VYR_Delay(3);
+      static_cast<Known *>(userdata)->value = heard;
+    }
+  } known;
+  VYR_AddHintCallback("F", Known::Hear, &known);
+  int told = 0;
+  for (int i = 1; i < 40; i += 2) {
+    std::thread other([i] {
+      VYR_SetHint("F", std::to_string(i).c_str());
+      VYR_CleanupTLS();
+    });
+    while (Text(VYR_GetHint("F")) != std::to_string(i)) VYR_Delay(1);
+    VYR_SetHint("F", std::to_string(i + 1).c_str());
+    told += known.value == i + 1;
+    other.join();
+  }
+  EXPECT_GE(told, 10) << "of 20: it doesn't wait for ever where the machine stands still";
 }
 
 TEST_F(Hints, ManyThreadsMaySetAndRead) {

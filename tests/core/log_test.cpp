@@ -120,6 +120,63 @@ TEST_F(Log, ThreadsThatLogTooFastAreSlowedDown) {
   EXPECT_LT(most, 2000);
 }
 
+// Another thread once wrote the message later: before a crash, the last words were missing. And that thread was held
+// for seconds.
+TEST_F(Log, MessagesAreWrittenWhenTheirCallReturns) {
+  static thread_local int written_here;
+  VYR_SetLogOutputFunction(
+      [](void *, int, VYR_LogPriority, const char *message) {
+        VYR_DelayNS(200'000);
+        ++written_here;
+        ++*reinterpret_cast<std::atomic<int> *>(uintptr_t(VYR_ParseULongLong(message, nullptr, 16)));
+      },
+      nullptr);
+  constexpr int kLines = 50;
+  std::atomic<int> missing = 0, most = 0;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([&] {
+      std::atomic<int> arrived = 0;
+      for (int n = 1; n <= kLines; ++n) {
+        written_here = 0;
+        VYR_Log("%llx", static_cast<unsigned long long>(uintptr_t(&arrived)));
+        missing += arrived < n;
+        most = std::max<int>(most, written_here);
+      }
+      while (arrived < kLines) VYR_Delay(1);
+      VYR_CleanupTLS();
+    });
+  }
+  for (std::thread &thread : threads) thread.join();
+  EXPECT_LT(missing, kLines) << "a few may come late on a machine that stands still";
+  EXPECT_LT(most, kLines);
+}
+
+// The output function waits for a thread that logs. What that thread couldn't write comes before what it logs later.
+TEST_F(Log, KeepsTheOrderOfMessagesThatHadToWait) {
+  static std::atomic<bool> entered, logged;
+  entered = logged = false;
+  VYR_SetLogOutputFunction(
+      [](void *lines, int category, VYR_LogPriority priority, const char *message) {
+        for (entered = true; !logged;) VYR_Delay(1);
+        Note(lines, category, priority, message);
+      },
+      &lines);
+  std::thread other([] {
+    VYR_Log("0");
+    VYR_CleanupTLS();
+  });
+  while (!entered) VYR_Delay(1);
+  std::vector<std::string> expected = {"0"};
+  for (int i = 1; i <= 60; ++i) {
+    expected.push_back(std::to_string(i));
+    if (i == 40) logged = true;
+    VYR_Log("%d", i);
+  }
+  other.join();
+  EXPECT_EQ(lines, expected);
+}
+
 // A callback of a hint that logged and an output function that read a hint once waited for each other for ever.
 TEST_F(Log, OutputMayReadHintsWhileACallbackLogs) {
   static std::atomic<bool> changing, writing;

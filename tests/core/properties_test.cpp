@@ -168,6 +168,37 @@ TEST_F(Properties, CleansAnOldValueUpBeforeTheNewOneComes) {
   EXPECT_EQ(cleaned, 1);
 }
 
+// While an old value was cleaned up, the property was missing for other threads. And what a cleanup did to its
+// neighbours mustn't undo a copy.
+TEST_F(Properties, NewValuesAreThereWhileOldOnesAreCleanedUp) {
+  static VYR_PropertiesID set;
+  static int64_t seen;
+  static bool clears;
+  set = VYR_CreateProperties();
+  auto look = [](void *, void *) {
+    std::thread([] { seen = VYR_GetNumberProperty(set, "x", 0), VYR_CleanupTLS(); }).join();
+    for (const char *name : {"x", "y", "z"})
+      clears ? VYR_ClearProperty(set, name) : VYR_SetNumberProperty(set, name, 9);
+  };
+  VYR_PropertiesID source = VYR_CreateProperties();
+  for (const char *name : {"x", "y"}) VYR_SetNumberProperty(source, name, 5);
+  for (bool copy : {false, true}) {
+    for (bool clear : {false, true}) {
+      clears = clear;
+      seen = 0;
+      VYR_SetPointerPropertyWithCleanup(set, "x", &set, look, nullptr);
+      VYR_SetNumberProperty(set, "z", 1);
+      EXPECT_TRUE(copy ? VYR_CopyProperties(source, set) : VYR_SetNumberProperty(set, "x", 5));
+      EXPECT_EQ(seen, 5);
+      EXPECT_EQ(VYR_GetNumberProperty(set, "x", 0), 5);
+      if (copy) EXPECT_EQ(VYR_GetNumberProperty(set, "y", 0), 5);
+      EXPECT_EQ(VYR_GetNumberProperty(set, "z", 0), clear ? 0 : 9) << "cleanups may change others";
+    }
+  }
+  EXPECT_TRUE(VYR_SetNumberProperty(set, "x", 6));
+  EXPECT_EQ(VYR_GetNumberProperty(set, "x", 0), 6);
+}
+
 TEST_F(Properties, ManyThreadsMayUseThem) {
   VYR_Quit();  // the global set is made by several at once
   VYR_PropertiesID globals[4], a = VYR_CreateProperties(), b = VYR_CreateProperties();

@@ -216,6 +216,21 @@ TEST_F(Waiting, CallbacksMayEndTheLibrary) {
   EXPECT_TRUE(told);  // else the end gave up
 }
 
+// Behind the end of events they once ran on the thread that wanted them run, with renderers that were gone.
+TEST_F(Waiting, CallbacksDontRunWhileTheLibraryEnds) {
+  Call call;
+  auto draw = [](void *call) {
+    while (VYR_RunOnMainThread(Call::Run, call, true)) {
+    }
+    for (int i = 0; i < 5; ++i) EXPECT_FALSE(VYR_RunOnMainThread(Call::Run, call, i & 1));
+    return 0;
+  };
+  VYR_DetachThread(VYR_CreateThread(draw, "draws", &call));
+  while (call.runs < 5) VYR_WaitEventTimeout(nullptr, 1);
+  VYR_Quit();
+  EXPECT_EQ(call.elsewhere, 0);
+}
+
 // A callback that was queued just as the events ended once waited for ever.
 TEST_F(Waiting, CallbacksEndWithTheEvents) {
   Call call;

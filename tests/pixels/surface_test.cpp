@@ -30,6 +30,18 @@ TEST(Surfaces, HavePaddedClearedRows) {
   EXPECT_TRUE(none->flags & VYR_SURFACE_CALLER_PIXELS);
 }
 
+TEST(Surfaces, FollowTheHintForTheirMemory) {
+  for (int round = 0; round < 2; ++round) {
+    for (const char *hint : {"0", "1", "0"}) {
+      VYR_SetHint("VYR_SURFACE_MALLOC", hint);
+      Picture surface(VYR_CreateSurface(3, 2, VYR_PIXELFORMAT_RGB24));
+      ASSERT_TRUE(surface);
+      EXPECT_EQ(!(surface->flags & VYR_SURFACE_ALIGNED), *hint == '1') << round;
+    }
+    VYR_Quit();
+  }
+}
+
 TEST(Surfaces, RefuseImpossibleShapes) {
   const struct {
     int w, h;

@@ -195,7 +195,7 @@ void VYR_Quit() {
   Call(kSubsystems.destroy_all_renderers);  // those of windows have ended with them
   VYR_SetObjectsInvalid();
   VYR_GenerateAssertionReport();
-  Call(kSubsystems.quit_pixel_formats);
+  Call(kSubsystems.quit_pixels);
   VYR_QuitCPUInfo();
   for (std::atomic<uint32_t> &references : state->references) references = 0;
   VYR_QuitLog();

@@ -26,7 +26,7 @@ struct SubsystemTable {
   void (*clean_up_trays)() = nullptr;
   void (*destroy_all_renderers)() = nullptr;
   void (*quit_async_io)() = nullptr;
-  void (*quit_pixel_formats)() = nullptr;
+  void (*quit_pixels)() = nullptr;
   void (*quit_filesystem)() = nullptr;
   void (*quit_shared_objects)() = nullptr;
   // Whether the calling thread is in a callback that still needs them, or whose end it would wait for.

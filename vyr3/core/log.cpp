@@ -203,7 +203,9 @@ void VYR_QuitLog() {
     prefix = nullptr;
   }
   while (LateMessage *message = TakeLateMessage()) VYR_FreeMemory(message);
-  state->caller = 0;  // it has ended, or ends the library just now
+  ObtainSemaphore(&state->turns.guard);
+  state->caller = 0;                  // it has ended, or ends the library just now
+  state->turns.ServeAllAndRelease();  // threads that were stopped while they waited
   VYR_SetInitialized(&state->init, false);
 }
 
@@ -294,15 +296,16 @@ void VYR_SetLogOutputFunction(VYR_LogOutputFunction function, void *userdata) {
   }
 }
 
-// Without memory the message is lost.
-static void LeaveToCaller(int category, VYR_LogPriority priority, const char *text, size_t length) {
+// False without memory.
+static bool AddLateMessage(int category, VYR_LogPriority priority, const char *text, size_t length) {
   auto *message = static_cast<LateMessage *>(VYR_AllocateMemory(sizeof(LateMessage) + length + 1));
-  if (!message) return;
+  if (!message) return false;
   *message = {category, priority, nullptr};
   memcpy(message->Text(), text, length + 1);
   *state->late_end = message;
   state->late_end = &message->next;
   ++state->late_count;
+  return true;
 }
 
 static void CallOutput(int category, VYR_LogPriority priority, const char *message) {
@@ -338,10 +341,12 @@ static void Output(int category, VYR_LogPriority priority, char *message, size_t
   if (state->output == VYR_DefaultLogOutput) return VYR_DefaultLogOutput(nullptr, category, priority, message);
   const VYR_ThreadID self = VYR_GetCurrentThreadID();
   if (state->caller == self) return CallOutput(category, priority, message);
-  if (!WaitForTurn()) return LeaveToCaller(category, priority, message, length);
+  if (!WaitForTurn()) return void(AddLateMessage(category, priority, message, length));
   state->caller = self;
-  CallOutput(category, priority, message);
-  ++state->calls;
+  if (!state->late || !AddLateMessage(category, priority, message, length)) {  // late ones come first
+    CallOutput(category, priority, message);
+    ++state->calls;
+  }
   for (uint32_t written = 0; state->late && (written < kManyLate || state->turns.Empty()); ++written, ++state->calls) {
     OwnedMemory<LateMessage> late(TakeLateMessage());
     CallOutput(late->category, late->priority, late->Text());

@@ -23,6 +23,7 @@
 // The property's name follows the record.
 struct VYR_Property {
   VYR_PropertyType type;
+  uint32_t replacement;  // the one that brought it, or 0
   union {
     void *pointer;
     char *string;  // owned
@@ -49,6 +50,7 @@ struct PropertiesState {
   VYR_HashTable *sets = nullptr;  // from id to PropertySet
   VYR_AtomicU32 last_id = {};
   VYR_AtomicU32 global = {};
+  VYR_AtomicU32 last_replacement = {};
 };
 static PerOpener<PropertiesState> state;
 
@@ -181,24 +183,28 @@ void VYR_QuitProperties() {
   VYR_DestroyHashTable(sets);
 }
 
-static bool TakeOwned(void *owned, const VYR_HashTable *, const void *, const void *value) {
+static bool ListOwned(void *owned, const VYR_HashTable *, const void *, const void *value) {
   if (FromTable(value)->cleanup) static_cast<PropertyList *>(owned)->Add(FromTable(value));
   return true;
 }
 
+static bool TakeOwned(void *userdata, const VYR_HashTable *, const void *, const void *value) {
+  auto *owned = static_cast<PropertyList *>(userdata);
+  auto *set = static_cast<PropertySet *>(const_cast<void *>(value));
+  if (set->rank != kPropertyLock || !VYR_TryLockMutex(set->mutex)) return true;
+  const VYR_Property *former = owned->First();
+  VYR_IterateHashTable(set->properties, ListOwned, owned);
+  for (VYR_Property *each = owned->First(); each != former; each = each->next)
+    VYR_RemoveFromHashTable(set->properties, each->Name());
+  VYR_UnlockMutex(set->mutex);
+  return true;
+}
+
 // For a program that ends: all sets stay, but what they own is cleaned up. Not the hints, since cleanups may use them;
-// nor a set that a thread had locked when it was stopped.
+// nor a set that another thread has locked.
 void CleanUpProperties() {
-  const uint32_t last = VYR_GetAtomicU32(&state->last_id);
-  for (VYR_PropertiesID id = 1; id && id <= last; ++id) {
-    PropertyList owned;
-    const PropertySet *set = FindSet(id);
-    if (!set || set->rank != kPropertyLock || !VYR_TryLockMutex(set->mutex)) continue;
-    VYR_IterateHashTable(set->properties, TakeOwned, &owned);
-    for (VYR_Property *each = owned.First(); each; each = each->next)
-      VYR_RemoveFromHashTable(set->properties, each->Name());
-    VYR_UnlockMutex(set->mutex);
-  }
+  PropertyList owned;
+  if (state->sets) VYR_IterateHashTable(state->sets, TakeOwned, &owned);
 }
 
 static VYR_PropertiesID NextID() {
@@ -272,62 +278,62 @@ static VYR_Property *TakeOut(VYR_HashTable *table, const char *name) {
 }
 
 // Those that had their names go to old. Without memory all stays as it was.
-static bool InsertAll(VYR_HashTable *table, PropertyList *added, PropertyList *old) {
+static bool InsertAll(VYR_HashTable *table, PropertyList *added, uint32_t replacement, PropertyList *old) {
   if (!VYR_MakeRoomInHashTable(table, added->Count())) return false;
   while (VYR_Property *property = added->Take()) {
+    property->replacement = replacement;
     old->Add(TakeOut(table, property->Name()));
     VYR_InsertIntoHashTable(table, property->Name(), property, false);
   }
   return true;
 }
 
-// An old value that this thread cleans up, while the new one is in its place.
+// New values are in their places, and this thread cleans up the old ones.
 struct Replacement {
-  const PropertiesState *state;  // a cleanup may call others, say a plugin, who have sets of the same numbers
-  VYR_PropertiesID properties;
-  const char *name;
+  const PropertiesState *state;  // a cleanup may call others, say a plugin, who count their own
+  uint32_t number;
   Replacement *outer;
 };
 static constinit thread_local Replacement *innermost = nullptr;
 
-static bool IsBeingReplaced(VYR_PropertiesID properties, const char *name) {
-  for (const Replacement *each = innermost; each; each = each->outer)
-    if (each->state == &*state && each->properties == properties && !strcmp(each->name, name)) return true;
-  return false;
+// Whether the calling cleanup belongs to what came before this property, so that it can't change it. Null is none.
+static bool IsSuccessor(const VYR_Property *property) {
+  if (!property || !property->replacement) return false;
+  const Replacement *each = innermost;
+  while (each && (each->state != &*state || each->number != property->replacement)) each = each->outer;
+  return each;
 }
 
-// Puts properties into a set. Others find the old values, then the new ones. The cleanups of the old ones may use the
-// set, but what they do under the same names comes before the new values.
+// Puts properties into a set. Others find the old values, then the new ones.
 static bool PutAll(VYR_PropertiesID properties, PropertyList *added, const char *parameter) {
+  Replacement replacement = {&*state, VYR_AddAtomicU32(&state->last_replacement, 1) + 1, innermost};
   PropertyList old;
   {
     LockedSet set(properties);
     if (!set) return InvalidParameter(parameter);
-    if (!InsertAll(set.Table(), added, &old)) return false;
+    if (!InsertAll(set.Table(), added, replacement.number, &old)) return false;
   }
-  while (VYR_Property *property = old.Take()) {
-    Replacement replacement = {&*state, properties, property->Name(), innermost};
-    innermost = &replacement;
-    FreeProperty(property);
-    innermost = replacement.outer;
-  }
+  innermost = &replacement;
+  while (VYR_Property *property = old.Take()) FreeProperty(property);
+  innermost = replacement.outer;
   return FindSet(properties) || InvalidParameter(parameter);  // a cleanup may have destroyed it
 }
 
 // Takes the value, also when the set or the name is none, or when there is no memory; then an old one stays.
 static bool Store(VYR_PropertiesID properties, const char *name, const VYR_Property &value) {
   const char *invalid = InvalidArgument(properties, name);
-  if (!invalid && IsBeingReplaced(properties, name)) return ReleaseValue(value), true;
+  bool outdated = false;
   PropertyList added;
   if (LockedSet set(invalid ? 0 : properties); set) {
     VYR_Property *found = Find(set.Table(), name);
-    if (found && !found->cleanup) {  // nobody notices that it keeps its record
+    outdated = IsSuccessor(found);
+    if (found && !found->cleanup && !outdated) {  // nobody notices that it keeps its record
       const VYR_Property old = *found;
       *found = value;
       ReleaseValue(old);
       return true;
     }
-    VYR_Property *property = CreateProperty(name, value);
+    VYR_Property *property = outdated ? nullptr : CreateProperty(name, value);
     added.Add(property);
     if (property && !found)
       return VYR_InsertIntoHashTable(set.Table(), property->Name(), property, false) && added.Take();
@@ -336,16 +342,15 @@ static bool Store(VYR_PropertiesID properties, const char *name, const VYR_Prope
   }
   if (added.First()) return PutAll(properties, &added, "props");
   ReleaseValue(value);
-  return invalid && InvalidParameter(invalid);
+  return outdated || (invalid && InvalidParameter(invalid));
 }
 
 bool VYR_ClearProperty(VYR_PropertiesID properties, const char *name) {
   if (const char *invalid = InvalidArgument(properties, name)) return InvalidParameter(invalid);
-  if (IsBeingReplaced(properties, name)) return true;
   PropertyList old;
   LockedSet set(properties);
   if (!set) return InvalidParameter("props");
-  old.Add(TakeOut(set.Table(), name));
+  if (!IsSuccessor(Find(set.Table(), name))) old.Add(TakeOut(set.Table(), name));
   return true;
 }
 

@@ -33,7 +33,8 @@ struct RunningCallback {
 struct MainThreadState {
   SignalSemaphore lock;  // guards all that follow
   bool running = false;
-  std::atomic<int> count = 0;  // may be read without the lock
+  std::atomic<bool> ended = false;  // by the library's end: what callbacks use goes, while threads still ask for them
+  std::atomic<int> count = 0;       // may be read without the lock
   VYR_MainThreadCallbackEntry *first = nullptr, *last = nullptr;
   RunningCallback *innermost = nullptr;
 };
@@ -97,6 +98,7 @@ void StopMainThreadCallbacks() {
   {
     SemaphoreLock lock(&callbacks->lock);
     callbacks->running = false;
+    callbacks->ended = VYR_IsQuitting();
     // The end waits for all threads, also for one that waits for a callback that brought it about.
     for (RunningCallback *running = callbacks->innermost; running && VYR_IsQuitting(); running = running->outer)
       Finish(std::exchange(running->entry, nullptr), kCanceled);
@@ -133,7 +135,7 @@ bool VYR_RunOnMainThread(VYR_MainThreadCallback callback, void *userdata, bool w
   if (wait_complete && !(entry->done = VYR_CreateSemaphore(0))) return Destroy(entry), false;
   if (!Append(entry)) {
     Destroy(entry);
-    if (VYR_IsQuitting()) return VYR_SetError("Callback canceled");
+    if (callbacks->ended && VYR_IsQuitting()) return VYR_SetError("Callback canceled");
     callback(userdata);
     return true;
   }

@@ -1,11 +1,11 @@
 // vyr3.library: what the system loads, and what the library opens of the system. Called one at a time.
 #include <proto/ahi.h>
 #include <vyr3/frame.h>
+#include <vyr3/thread.h>
 
 #include "core/assert_p.h"
 #include "core/init_p.h"
 #include "core/properties_p.h"
-#include <vyr3/thread.h>
 #include "system/resources_p.h"
 
 extern const Vector kVectors[];

@@ -9,6 +9,7 @@
 #include "joystick/joystick_p.h"
 #include "joystick/sensor_p.h"
 #include "pixels/format_p.h"
+#include "pixels/surface_p.h"
 #include "render/render_p.h"
 #include "system/asyncio_p.h"
 #include "system/filesystem_p.h"
@@ -21,6 +22,11 @@ static bool StartVideo() { return VYR_VideoInit(nullptr); }  // the driver is th
 static bool StartAudio() { return VYR_InitAudio(nullptr); }
 
 static bool StartCamera() { return VYR_GetNumCameraDrivers() ? VYR_InitCamera(nullptr) : NoCameraSupport(); }
+
+static void QuitPixels() {
+  VYR_QuitSurfaces();
+  VYR_QuitPixelFormatDetails();
+}
 
 static VYR_Window *FullscreenFocus() {
   VYR_Window *window = VYR_GetToplevelForKeyboardFocus();
@@ -42,7 +48,7 @@ const SubsystemTable kSubsystems = {
     .clean_up_trays = VYR_CleanupTrays,
     .destroy_all_renderers = VYR_DestroyAllRenderers,
     .quit_async_io = VYR_QuitAsyncIO,
-    .quit_pixel_formats = VYR_QuitPixelFormatDetails,
+    .quit_pixels = QuitPixels,
     .quit_filesystem = VYR_QuitFilesystem,
     .quit_shared_objects = VYR_QuitLoadSO,
     .joysticks_call_back = JoysticksCallBack,

@@ -1,8 +1,12 @@
 // Surfaces: their life, their locks, and how they want to be copied. One thread a surface.
 #include <vyr3/hints.h>
 #include <vyr3/memory.h>
+#include <vyr3/mutex.h>
+
+#include <atomic>
 
 #include "base/numbers.h"
+#include "core/hints_p.h"
 #include "frame/opener.h"
 #include "pixels/format_p.h"
 #include "pixels/surface_p.h"
@@ -16,6 +20,29 @@ static PerOpener<SurfaceMarker> surface_marker;
 
 // A cache line: fit for every vector unit.
 constexpr size_t kPixelAlignment = 64;
+
+constexpr char kMallocHint[] = "VYR_SURFACE_MALLOC";
+struct PixelMemory {
+  VYR_InitState watches = {};  // the hint
+  std::atomic<bool> unaligned = false;
+};
+static PerOpener<PixelMemory> pixel_memory;
+
+static void MallocHintChanged(void *, const char *, const char *, const char *value) {
+  pixel_memory->unaligned = VYR_GetStringBoolean(value, false);
+}
+
+static bool WantsUnalignedPixels() {
+  if (VYR_ShouldInit(&pixel_memory->watches))
+    VYR_SetInitialized(&pixel_memory->watches, VYR_AddHintCallback(kMallocHint, MallocHintChanged, nullptr));
+  return pixel_memory->unaligned;
+}
+
+void VYR_QuitSurfaces() {
+  if (!VYR_ShouldQuit(&pixel_memory->watches)) return;
+  VYR_RemoveHintCallback(kMallocHint, MallocHintChanged, nullptr);
+  VYR_SetInitialized(&pixel_memory->watches, false);
+}
 
 bool VYR_SurfaceValid(const VYR_Surface *surface) { return surface && surface->reserved == &*surface_marker; }
 bool VYR_InvalidSurfaceError() { return InvalidParameter("surface"); }
@@ -119,7 +146,7 @@ VYR_Surface *CreateSurface(int width, int height, VYR_PixelFormat format, bool c
   if (!surface || !width || !height || format == VYR_PIXELFORMAT_MJPG) return surface;
 
   surface->flags &= ~VYR_SURFACE_CALLER_PIXELS;
-  if (VYR_GetHintBoolean("VYR_SURFACE_MALLOC", false)) {
+  if (WantsUnalignedPixels()) {
     surface->pixels = VYR_AllocateMemory(size);
   } else {
     surface->flags |= VYR_SURFACE_ALIGNED;

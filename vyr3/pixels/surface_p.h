@@ -107,6 +107,8 @@ class SurfaceView : public SurfaceRecord {
   VYR_PropertiesID borrowed_;
 };
 
+void VYR_QuitSurfaces();
+
 bool VYR_SurfaceValid(const VYR_Surface *surface);
 bool VYR_InvalidSurfaceError();  // always false
 
