@@ -35,8 +35,10 @@ typedef struct MIX_AudioDecoder MIX_AudioDecoder;
 int MIX_Version(void);
 
 /* Call it first. Calls count: the last MIX_Quit destroys all mixers, tracks, audios and decoders. In a callback, or
-   while a mixer is locked, that last one does nothing but set an error. Wait for threads that load or play before it.
- */
+   while a mixer is locked, that last one does nothing but set an error.
+
+   Before it, wait for threads that load or play; MIX_StopAllTracks lets those go on that wait for the end of a track.
+   Call it before VYR_Quit, which ends the devices: tracks there would stand still, and count as playing for ever. */
 bool MIX_Init(void);
 void MIX_Quit(void);
 

@@ -30,7 +30,7 @@ struct ModuleTrack {
   Player player;
   int rate;
   int64_t wanted;  // by a seek, which only reaches the start of a pattern: frames up to there are dropped; else 0
-  int time;        // of the last one that was dropped
+  int64_t next;    // where the next piece begins, meanwhile; -1: its own time tells
 };
 }  // namespace
 
@@ -163,12 +163,11 @@ static bool Decode(void *track_state, VYR_AudioStream *stream) {
   constexpr int kFrameSize = 4;
   const int frames = piece.buffer_size / kFrameSize;
   int first = 0;
-  // It has gone back without coming there, and might do so for ever: so it plays on from here.
-  if (track->wanted > 0 && piece.time < track->time) track->wanted = 0;
   if (track->wanted > 0) {
-    track->time = piece.time;
-    const int64_t start = MIX_MSToFrames(track->rate, piece.time) - frames;
-    first = int(std::clamp<int64_t>(track->wanted - start, 0, frames));
+    // Only the first time is taken: it goes back with a module that does, to rows that were left out.
+    if (track->next < 0) track->next = MIX_MSToFrames(track->rate, piece.time) - frames;
+    first = int(std::clamp<int64_t>(track->wanted - track->next, 0, frames));
+    track->next += frames;
     if (first == frames) return true;
   }
   track->wanted = 0;
@@ -182,8 +181,11 @@ static bool SeekTrack(void *track_state, int64_t frame) {
   if (!Start(&track->player, track->rate)) return false;
   const int code = xmp_seek_time(track->player.context, int(time));  // also to 0: the first order may be none
   if (code < 0) return SetModuleError("xmp_seek_time", code);
-  track->wanted = frame;
-  track->time = 0;
+  // One that never comes to its end would be searched for very long.
+  xmp_frame_info state;
+  xmp_get_frame_info(track->player.context, &state);
+  track->wanted = std::min(frame, MIX_MSToFrames(track->rate, int64_t{std::max(state.total_time, 0)} + 1000));
+  track->next = -1;
   return true;
 }
 

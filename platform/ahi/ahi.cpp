@@ -2,6 +2,7 @@
 #include <control_ahi.h>
 #include <proto/ahi.h>
 #include <proto/dos.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
@@ -43,6 +44,7 @@ struct Output {
 
   std::atomic<AudioPace> pace = AUDIO_REAL_TIME;
   std::atomic<uint64_t> gaps = 0;
+  std::atomic<bool> told = false;  // that nothing is heard
 
   Output() {
     if (const char *path = secure_getenv("MORPHOS_SOUND")) play_to = path;
@@ -222,6 +224,12 @@ bool Unit::WaitUntil(uint64_t time, uint64_t length) {
   return !aborted_;
 }
 
+// Once, to whoever started the program in a terminal; in the place of a line that tells how far the sound is.
+void SayThatNothingIsHeard() {
+  if (!output.told.exchange(true) && isatty(STDERR_FILENO))
+    fputs("\r\033[KNo sound system answers: nothing is heard.\n", stderr);
+}
+
 int8_t Unit::Play(AHIRequest *request, const SoundFormat &format) {
   size_t frames = request->length / format.FrameSize();
   if (output.pace == AUDIO_AT_ONCE) return request->actual = request->length, 0;
@@ -243,6 +251,7 @@ int8_t Unit::Play(AHIRequest *request, const SoundFormat &format) {
     request->actual = request->length;
     return Aborted() ? IOERR_ABORTED : 0;
   }
+  if (!to_file && output.pace == AUDIO_REAL_TIME) SayThatNothingIsHeard();
   bool whole = WaitUntil(end_, length);
   if (!whole) frames = std::min<uint64_t>(frames, (std::max(Now(), begin) - begin) * format.frequency / kSecond);
   if (to_file) PlayToFile(samples.data(), frames, format, begin);

@@ -112,9 +112,10 @@ class HostStream {
   unsigned latency_ = recording_ ? kMostLatency : real_time_ ? 40000 : 65000;
   int channels_ = wanted_.channels;
   void *stream_ = nullptr;
-  Clock::time_point next_try_ = {}, first_gap_ = {};
-  int gaps_ = 0;        // since then
-  int last_error_ = 0;  // of connecting, so that each is told once
+  Clock::time_point next_try_ = {};
+  int gaps_ = 0;
+  uint64_t since_first_gap_ = 0;  // frames
+  int last_error_ = 0;            // of connecting, so that each is told once
 };
 
 // An error of ALSA, or 0.
@@ -151,12 +152,13 @@ bool HostStream::Connect() {
   return false;
 }
 
-// A server that works in large lumps leaves gaps in a small buffer.
+// A server that works in large lumps leaves gaps in a small buffer: one each time that much was played, however long
+// the lumps take.
 bool HostStream::IsTooTight() {
   constexpr int kTooMany = 4;
   if (recording_ || latency_ >= kMostLatency) return false;
-  const auto now = Clock::now();
-  if (now - first_gap_ > std::chrono::seconds(2)) first_gap_ = now, gaps_ = 0;
+  if (since_first_gap_ > 2 * uint64_t{wanted_.frequency}) gaps_ = 0;
+  if (!gaps_) since_first_gap_ = 0;
   if (++gaps_ < kTooMany) return false;
   gaps_ = 0;
   latency_ = std::min(latency_ * 2, kMostLatency);
@@ -197,6 +199,7 @@ bool HostStream::Transfer(uint8_t *frames, size_t count) {
     if (done > 0) {
       frames += done * frame_size;
       count -= done;
+      since_first_gap_ += done;
       repaired = false;
     } else if (std::exchange(repaired, true) || !Repair(done)) {
       Tell(alsa_.describe(done));

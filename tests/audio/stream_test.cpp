@@ -129,8 +129,9 @@ TEST(AudioStream, HandsBuffersBackOnce) {
 TEST(AudioStream, SurvivesCallbacksThatPutAgain) {
   static VYR_AudioStream *stream;
   static int16_t buffer[10];
+  static bool taken;
   static VYR_AudioStreamDataCompleteCallback again = [](void *, const void *, int) {
-    VYR_PutAudioStreamDataNoCopy(stream, buffer, sizeof buffer, again, nullptr);
+    taken = VYR_PutAudioStreamDataNoCopy(stream, buffer, sizeof buffer, again, nullptr);
   };
   stream = VYR_CreateAudioStream(&kMono, &kMono);
   ASSERT_TRUE(VYR_PutAudioStreamDataNoCopy(stream, buffer, sizeof buffer, again, nullptr));
@@ -138,7 +139,9 @@ TEST(AudioStream, SurvivesCallbacksThatPutAgain) {
   for (int i = 0; i < 5; ++i) EXPECT_EQ(VYR_GetAudioStreamData(stream, got, sizeof got), 20);
   VYR_ClearAudioStream(stream);
   EXPECT_EQ(VYR_GetAudioStreamQueued(stream), 20);
+  EXPECT_TRUE(taken);
   VYR_DestroyAudioStream(stream);
+  EXPECT_FALSE(taken) << "nobody would hand that buffer back";
 }
 
 // When a buffer comes back, the stream is still being read or cleared.

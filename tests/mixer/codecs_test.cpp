@@ -314,6 +314,36 @@ TEST_F(CodecsTest, ModulesPlayEachPassAlike) {
   MIX_DestroyAudio(audio);
 }
 
+// Its clock goes back with it. Sought behind that place, it once ended at once.
+TEST_F(CodecsTest, ModulesMayGoBackToWhatTheyHaveLeftOut) {
+  Bytes file = Module();
+  auto set_effect = [&](int row, int channel, int effect, int value) {
+    file.replace(1084 + size_t(row) * 16 + size_t(channel) * 4 + 2, 2, BE(uint32_t(effect << 8 | value), 2));
+  };
+  set_effect(16, 1, 0xD, 0);  // to the second pattern, and from its midst to the rest of the first
+  set_effect(96, 1, 0xB, 0);
+  set_effect(96, 2, 0xD, 0x17);
+  const Decoded all = Decode(file, {.most = 1 << 22});
+  ASSERT_TRUE(all.good) << all.error;
+  ASSERT_NEAR(double(all.samples.size() / 2), (17 + 33 + 47) * .12 * all.spec.freq, 100);
+  const VYR_AudioSpec spec = {VYR_AUDIO_S16, 2, all.spec.freq};
+  MIX_Mixer *mixer = MIX_CreateMixer(&spec);
+  MIX_Track *track = MIX_CreateTrack(mixer);
+  MIX_Audio *audio = MIX_LoadAudioNoCopy(mixer, file.data(), file.size(), false);
+  ASSERT_TRUE(MIX_SetTrackAudio(track, audio)) << VYR_GetError();
+  for (int row : {20, 54, 80}) {  // as they are played
+    const int frame = row * 12 * all.spec.freq / 100 + 5;
+    ASSERT_TRUE(MIX_PlayTrack(track, 0) && MIX_SetTrackPlaybackPosition(track, frame)) << VYR_GetError();
+    int16_t heard[2000] = {};
+    EXPECT_EQ(MIX_Generate(mixer, heard, sizeof heard), int(sizeof heard)) << row;
+    int worst = 0;
+    for (int i = 0; i < 2000; ++i) worst = std::max(worst, std::abs(heard[i] - all.samples[size_t(frame) * 2 + i]));
+    EXPECT_LE(worst, 1) << "from row " << row << " on";
+  }
+  MIX_DestroyMixer(mixer);
+  MIX_DestroyAudio(audio);
+}
+
 // The library leaves the text of an empty message unset, which was once read.
 TEST_F(CodecsTest, ModulesMayHaveAnEmptyMessage) {
   const Bytes file = "IMPM" + Field("Tune", 26) + LE(0x1004, 2) + LE(2, 2) + LE(0, 2) + LE(0, 2) + LE(1, 2) +

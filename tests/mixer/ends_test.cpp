@@ -1,5 +1,7 @@
 // Programs end things in any order: what somebody still holds goes first, and then he uses it and is destroyed.
+#include <algorithm>
 #include <atomic>
+#include <ctime>
 #include <thread>
 
 #include "mix_sounds.h"
@@ -107,6 +109,39 @@ TEST(Ends, MayComeInAnyOrder) {
     EXPECT_EQ(MIX_GetNumAudioDecoders(), -1);
     VYR_Quit();
   }
+}
+
+// They once went on with what was freed just then.
+TEST(Ends, OtherThreadsFindNothingMeanwhile) {
+  ASSERT_TRUE(MIX_Init());
+  int calls = 0;
+  auto ask = [](void *, void *calls) {
+    std::thread([&] {
+      ++*static_cast<int *>(calls);
+      EXPECT_EQ(MIX_GetNumAudioDecoders(), -1);
+      VYR_CleanupTLS();
+    }).join();
+  };
+  MIX_Audio *audio = LoadSound(Samples(10, .5f));
+  VYR_SetPointerPropertyWithCleanup(MIX_GetAudioProperties(audio), "x", &calls, ask, nullptr);
+  MIX_Quit();
+  EXPECT_EQ(calls, 1);
+}
+
+// Each was once looked for among all others, from the youngest on: thirty thousand took ten seconds.
+TEST(Ends, OfManySoundsTakeAsLongInAnyOrder) {
+  ASSERT_TRUE(MIX_Init());
+  clock_t times[2];  // of the processor, so that other programs don't count
+  for (bool oldest_first : {false, true}) {
+    std::vector<MIX_Audio *> audios(20000);
+    for (MIX_Audio *&audio : audios) audio = MIX_CreateSineWaveAudio(nullptr, 440, 1, 1);
+    if (!oldest_first) std::reverse(audios.begin(), audios.end());
+    const clock_t start = clock();
+    for (MIX_Audio *audio : audios) MIX_DestroyAudio(audio);
+    times[oldest_first] = clock() - start;
+  }
+  EXPECT_LT(times[1], 5 * times[0]);
+  MIX_Quit();
 }
 
 // The track once looked for its note among the properties of a stream that was just going.

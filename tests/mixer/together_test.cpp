@@ -1,6 +1,7 @@
 // What is done to many tracks in the midst of a pass is heard of all of them at once.
 #include <functional>
 #include <thread>
+#include <utility>
 
 #include "mix_sounds.h"
 

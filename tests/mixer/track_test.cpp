@@ -155,6 +155,52 @@ TEST_F(Tracks, LetOthersPlayWhileTheirFileIsSlow) {
   MIX_DestroyTrack(track);  // before its files go
 }
 
+// A mixer that mixes all the time once let others in by chance only, after any number of passes.
+TEST_F(Tracks, AreLockedAndPausedBesideABusyMixer) {
+  constexpr int kPass = 100, kTries = 15;
+  const VYR_AudioSpec spec = {VYR_AUDIO_F32, 1, kRate};
+  MIX_Mixer *mixer = CreateMixer();
+  MIX_Audio *tone = MIX_CreateSineWaveAudio(mixer, 440, .1f, -1);
+  MIX_Track *other = MIX_CreateTrack(mixer), *track = MIX_CreateTrack(mixer);
+  MIX_SetTrackAudio(other, tone);
+  for (int i = 0; i < 60; ++i) MIX_PlayAudio(mixer, tone);
+  CountedFile file;
+  file.bytes.resize(100000);
+  ASSERT_TRUE(MIX_SetTrackRawIOStream(track, file.Open(), &spec, true)) << VYR_GetError();
+  const struct {
+    const char *name;
+    void (*begin)(MIX_Mixer *), (*end)(MIX_Mixer *);
+  } calls[] = {{"lock", MIX_LockMixer, MIX_UnlockMixer},
+               {"pause", [](MIX_Mixer *mixer) { MIX_PauseAllTracks(mixer); },
+                [](MIX_Mixer *mixer) { MIX_ResumeAllTracks(mixer); }}};
+  for (const auto &call : calls) {
+    int at_once = 0;
+    for (int i = 0; i < kTries; ++i) {
+      ASSERT_TRUE(MIX_PlayTrack(track, 0) && MIX_PlayTrack(other, 0)) << VYR_GetError();
+      std::future<int64_t> stopped;
+      file.before_use = [&] {  // in the midst of the first pass
+        if (stopped.valid()) return;
+        std::promise<void> begun;
+        stopped = std::async(std::launch::async, [&] {
+          begun.set_value();
+          call.begin(mixer);
+          const int64_t position = MIX_GetTrackPlaybackPosition(other);
+          call.end(mixer);
+          return position;
+        });
+        begun.get_future().wait();
+        VYR_Delay(5);
+      };
+      do Generate(mixer, kPass);
+      while (stopped.wait_for(std::chrono::seconds(0)) != std::future_status::ready);
+      file.before_use = nullptr;
+      at_once += stopped.get() <= kPass;
+    }
+    EXPECT_GT(at_once, kTries / 2) << call.name;  // not all: the machine may be busy
+  }
+  MIX_DestroyTrack(track);  // before its file goes
+}
+
 TEST_F(Tracks, PlayWhereTheyArePlaced) {
   constexpr float kHalfRoot = .70710677f;
   struct Case {

@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <cerrno>
+#include <chrono>
 #include <cstring>
 #include <mutex>
 #include <string>
@@ -31,6 +32,7 @@ struct Card {
   int lump = 480;   // frames that it takes or gives at once
   std::string refuses;
   std::atomic<bool> stands = false;
+  std::chrono::milliseconds gap{0};  // how long one lasts
 
   bool recording, running;
   int size, filled;                 // frames
@@ -81,6 +83,7 @@ int WaitForCard(void *, int milliseconds) {
   card.filled += card.recording ? card.lump : -card.lump;
   if (card.filled >= 0 && card.filled <= card.size) return 1;
   ++card.gaps;
+  std::this_thread::sleep_for(card.gap);
   return -EPIPE;
 }
 int RecoverCard(void *, int error, int) {
@@ -106,6 +109,7 @@ int CloseCard(void *) {
 struct HostSoundTest : testing::Test {
   HostSoundTest() {
     card.lump = 480;
+    card.gap = {};
     card.refuses = "";
     card.latencies.clear();
     card.heard.clear();
@@ -167,6 +171,16 @@ TEST_F(HostSoundTest, KeepsUpWithServersThatTakeLumps) {
       EXPECT_EQ(card.gaps, 4 * (int(c.latencies.size()) - 1));
     }
   }
+}
+
+// Lumps take their time, so few gaps come in a second. They once went on for ever.
+TEST_F(HostSoundTest, KeepsUpWithSlowLumps) {
+  card.lump = 8192;
+  card.gap = std::chrono::milliseconds(400);
+  auto host = HostSound::Open(kStereo, false);
+  while (card.gaps < 4) Play(host.get(), 1);
+  host.reset();
+  EXPECT_EQ(card.latencies, (std::vector<unsigned>{65000, 130000}));
 }
 
 TEST_F(HostSoundTest, PlaysOnACardThatConvertsNothing) {

@@ -132,6 +132,19 @@ TEST_F(DeviceCore, FillsBuffersStraightOrMixed) {
   VYR_CloseAudioDevice(id);
 }
 
+// All calls on streams once took turns with those on any other.
+TEST_F(DeviceCore, LetsStreamsBeUsedWhileTheTablesAreLocked) {
+  VYR_AudioStream *stream = VYR_CreateAudioStream(&kStereo, &kStereo);
+  std::atomic<bool> used = false;
+  {
+    Work work([&] { used = VYR_FlushAudioStream(stream); });
+    CoreLock lock;
+    for (int i = 0; i < 30000 && !used; ++i) VYR_Delay(1);
+    EXPECT_TRUE(used);
+  }
+  VYR_DestroyAudioStream(stream);
+}
+
 TEST_F(DeviceCore, LosesADeviceOnce) {
   VYR_AudioDevice *device = Default();
   const VYR_AudioDeviceID physical = device->id;
