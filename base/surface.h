@@ -24,6 +24,19 @@ inline uint8_t *RowOf(const VYR_Surface *surface, int y) {
   return static_cast<uint8_t *>(surface->pixels) + ptrdiff_t(y) * surface->pitch;
 }
 
+// Whether a palette makes pixels transparent. Programs that know no alpha leave it 0: that only counts where the
+// surface is blended.
+inline bool HasClearColors(VYR_Surface *surface) {
+  const VYR_Palette *palette = VYR_GetSurfacePalette(surface);
+  VYR_BlendMode mode = VYR_BLEND_NONE;
+  VYR_GetSurfaceBlendMode(surface, &mode);
+  for (int i = 0; palette && i < palette->ncolors; ++i) {
+    const int alpha = palette->colors[i].a;
+    if (alpha < 255 && (alpha || mode != VYR_BLEND_NONE)) return true;
+  }
+  return false;
+}
+
 // Locks a surface that needs it, for as long as this lives. With a valid surface that cannot fail.
 class SurfaceLock {
  public:

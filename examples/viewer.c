@@ -16,7 +16,9 @@ enum { kSizes = 6 };
 typedef struct Viewer {
   VYR_Window *window;
   VYR_Renderer *renderer;
-  VYR_Texture *sizes[kSizes];    /* the picture, then copies, each half as large as the one before */
+  VYR_Texture *sizes[kSizes];    /* the picture, then copies, each half as large as the one before; the last ones may be
+                                    missing */
+  VYR_Surface *smallest;         /* the last of these copies, of which the next is made */
   IMG_AnimationDecoder *decoder; /* has the frames to come; NULL: the picture stands still */
   uint64_t next_frame;           /* when it is due, in milliseconds */
   int frames;                    /* shown so far */
@@ -54,19 +56,36 @@ static bool ListFolder(Viewer *viewer, const char *file) {
   return true;
 }
 
-/* Each pixel that is drawn mixes four of a texture. Smaller copies keep large pictures from losing all others. */
+/* Takes the copy. */
+static bool AddSize(Viewer *viewer, int size, VYR_Surface *copy) {
+  VYR_DestroySurface(viewer->smallest);
+  viewer->smallest = copy;
+  viewer->sizes[size] = copy ? VYR_CreateTextureFromSurface(viewer->renderer, copy) : NULL;
+  return viewer->sizes[size];
+}
+
 static bool ShowSurface(Viewer *viewer, VYR_Surface *surface) {
   VYR_Surface *copy = VYR_ConvertSurface(surface, VYR_PIXELFORMAT_ARGB8888);
   VYR_DestroySurface(surface);
   for (int i = 0; i < kSizes; ++i) {
-    VYR_Surface *former = copy;
     VYR_DestroyTexture(viewer->sizes[i]);
-    viewer->sizes[i] = copy ? VYR_CreateTextureFromSurface(viewer->renderer, copy) : NULL;
-    copy = copy ? VYR_ScaleSurface(copy, (copy->w + 1) / 2, (copy->h + 1) / 2, VYR_SCALEMODE_LINEAR) : NULL;
-    VYR_DestroySurface(former);
+    viewer->sizes[i] = NULL;
   }
-  VYR_DestroySurface(copy);
-  return viewer->sizes[0];
+  return AddSize(viewer, 0, copy);
+}
+
+/* Each pixel that is drawn mixes four of a texture. Smaller copies keep large pictures from losing all others. They are
+   made when they are needed: animations have no time to lose. */
+static VYR_Texture *ChooseSize(Viewer *viewer, float width) {
+  int size = 0;
+  for (; size + 1 < kSizes && (float)((viewer->sizes[size]->w + 1) / 2) >= width; ++size) {
+    VYR_Surface *last = viewer->smallest;
+    if (viewer->sizes[size + 1]) continue;
+    if (!last ||
+        !AddSize(viewer, size + 1, VYR_ScaleSurface(last, (last->w + 1) / 2, (last->h + 1) / 2, VYR_SCALEMODE_LINEAR)))
+      break;
+  }
+  return viewer->sizes[size];
 }
 
 static void StopPlaying(Viewer *viewer) {
@@ -160,10 +179,8 @@ static void DrawPicture(Viewer *viewer, int w, int h) {
   float picture_w = (float)viewer->sizes[0]->w, picture_h = (float)viewer->sizes[0]->h;
   float scale = viewer->zoom * (w / picture_w < h / picture_h ? w / picture_w : h / picture_h);
   VYR_FRect place = {0, 0, picture_w * scale, picture_h * scale};
-  int size = 0;
   place.x = w * 0.5f + viewer->x - place.w / 2, place.y = h * 0.5f + viewer->y - place.h / 2;
-  while (size + 1 < kSizes && viewer->sizes[size + 1] && (float)viewer->sizes[size + 1]->w >= place.w) ++size;
-  VYR_RenderTexture(viewer->renderer, viewer->sizes[size], NULL, &place);
+  VYR_RenderTexture(viewer->renderer, ChooseSize(viewer, place.w), NULL, &place);
 }
 
 static void Draw(Viewer *viewer) {
@@ -258,6 +275,7 @@ int main(int argc, char *argv[]) {
     if (viewer.decoder && VYR_GetTicks() >= viewer.next_frame) ShowNextFrame(&viewer);
   }
   StopPlaying(&viewer);
+  VYR_DestroySurface(viewer.smallest);
   VYR_FreeMemory(viewer.files);
   VYR_Quit(); /* ends the window, its renderer and its textures, too */
   return 0;

@@ -76,7 +76,7 @@ struct GIFEncoder {
   int color_count = 0;
   int transparent = 0;  // the index that is free for it
   int most_codes = 0;
-  uint64_t ahead = 0;      // how many ticks the frames so far take more than they should
+  uint64_t ahead = 0;      // how many ticks later frames may get less, as former ones got more
   VYR_Color palette[256];  // the first frame's
   Dictionary dictionary;
   OwnedMemory<uint8_t> nearest;  // for the other frames, if they have to do with it
@@ -172,11 +172,11 @@ static bool Quantise(GIFEncoder *gif, VYR_Surface *frame, int transparent, VYR_C
 }
 
 // Programs that show such files take delays of 1 for much longer ones. What a frame gets more than it should have, the
-// next ones get less.
+// next ones get less, but a pause behind many fast frames stays one.
 static uint64_t ChooseDelay(IMG_AnimationEncoder *encoder, uint64_t duration) {
-  constexpr uint64_t kLeast = 2, kMostAhead = 5;  // a pause behind fast frames stays one
+  constexpr uint64_t kLeast = 2, kMostAhead = 5;
   uint64_t &ahead = static_cast<GIFEncoder *>(encoder->state)->ahead;
-  const uint64_t ticks = IMG_ConvertEncoderDuration(encoder, duration, 100), spared = std::min(ahead, ticks / 3);
+  const uint64_t ticks = IMG_ConvertEncoderDuration(encoder, duration, 100), spared = std::min(ahead, ticks / 2);
   const uint64_t delay = duration ? std::max(ticks - spared, kLeast) : 0;
   ahead = std::min(ahead + delay - std::min(ticks, ahead + delay), kMostAhead);
   return delay;

@@ -142,17 +142,12 @@ VYR_Surface *IMG_LoadTGAFromStream(VYR_IOStream *source) {
   return LoadPicture(source, [source](BlockReader &in, OwnedSurface &surface) { return Load(source, in, surface); });
 }
 
-static bool HasClearColors(VYR_Surface *surface) {
-  const VYR_Palette *palette = VYR_GetSurfacePalette(surface);
-  return VYR_SurfaceHasColorKey(surface) || std::any_of(palette->colors, palette->colors + palette->ncolors,
-                                                        [](const VYR_Color &color) { return color.a < 255; });
-}
-
 // The format that a file gets for a surface's; 0: none. Colour maps hold no transparency that all programs know.
 static VYR_PixelFormat FileFormat(VYR_Surface *surface) {
   switch (surface->format) {
     case VYR_PIXELFORMAT_INDEX8:
-      return HasClearColors(surface) ? VYR_PIXELFORMAT_BGRA32 : VYR_PIXELFORMAT_INDEX8;
+      return VYR_SurfaceHasColorKey(surface) || HasClearColors(surface) ? VYR_PIXELFORMAT_BGRA32
+                                                                        : VYR_PIXELFORMAT_INDEX8;
     case VYR_PIXELFORMAT_XRGB1555:
     case VYR_PIXELFORMAT_ARGB1555:
       return surface->format;

@@ -4,8 +4,8 @@
 #include "format.h"
 #include "picture.h"
 
-constexpr double kMostPixelsInAByte = 4096, kMostBitsInAByte = 1 << 14;
-constexpr double kMostRowsInAByte = 8, kLargestFax = 3e8;  // faxes need a bit for an empty row
+constexpr double kMostPixelsInAByte = 4096;
+constexpr double kMostRowsInAByte = 8, kLargestPage = 3e8;  // pages in black and white need a bit for an empty row
 
 bool IMG_IsTIF(VYR_IOStream *source) { return StartsWith(source, "II\x2A\0", 4) || StartsWith(source, "MM\0\x2A", 4); }
 
@@ -71,12 +71,10 @@ static void DivideByAlpha(VYR_Surface *surface) {
 static bool HasPixels(const File &file, uint32_t width, uint32_t height) {
   const double pixels = double(width) * height;
   VYR_IOStream *source = file.rest.stream;
-  uint32_t compression = 0, bits = 1;
+  if (CanHold(source, pixels, kMostPixelsInAByte, kSparePixels)) return true;
+  uint32_t bits = 1;
   file.call.get_field(file.tiff, TIFF_BITS, &bits);
-  if (CanHold(source, pixels, bits == 1 ? kMostBitsInAByte : kMostPixelsInAByte, kSparePixels)) return true;
-  file.call.get_field(file.tiff, TIFF_COMPRESSION, &compression);
-  const bool fax = compression >= 2 && compression <= 4;
-  return fax && pixels <= kLargestFax && CanHold(source, height, kMostRowsInAByte);
+  return bits == 1 && pixels <= kLargestPage && CanHold(source, height, kMostRowsInAByte);
 }
 
 static bool Load(const TiffFunctions &tiff, VYR_IOStream *source, OwnedSurface &surface) {

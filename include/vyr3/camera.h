@@ -55,6 +55,7 @@ VYR_CameraPosition VYR_GetCameraPosition(VYR_CameraID camera);
 /* Opens a camera, once at a time. spec says what the frames shall be like: they are converted to its format and size,
    but come at the nearest rate that the camera has. What is 0 in it, or all when it is NULL, is as the camera delivers
    it: mostly video, which textures take but surfaces don't, so ask for VYR_PIXELFORMAT_XRGB8888 to draw with those.
+   VYR_PIXELFORMAT_MJPG has only the camera's sizes: in another one the frames become VYR_PIXELFORMAT_XRGB8888.
    NULL with an error. Close it with VYR_CloseCamera. */
 VYR_Camera *VYR_OpenCamera(VYR_CameraID camera, const VYR_CameraSpec *spec);
 

@@ -192,7 +192,8 @@ VYR_Surface *VYR_LoadBMPFromStream(VYR_IOStream *stream, bool close_stream);
 VYR_Surface *VYR_LoadPNG(const char *file);
 VYR_Surface *VYR_LoadPNGFromStream(VYR_IOStream *stream, bool close_stream);
 
-/* And back; false with an error. VYR_SaveBMP takes no surfaces of 1 or 4 bits a pixel. */
+/* And back; false with an error. VYR_SaveBMP takes no surfaces of 1 or 4 bits a pixel. A palette's colours of alpha 0
+   are transparent there if the surface has a blend mode. */
 bool VYR_SaveBMP(VYR_Surface *surface, const char *file);
 bool VYR_SaveBMPToStream(VYR_Surface *surface, VYR_IOStream *stream, bool close_stream);
 bool VYR_SavePNG(VYR_Surface *surface, const char *file);

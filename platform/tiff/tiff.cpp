@@ -54,7 +54,7 @@ bool GetField(Tiff *tiff, TiffTag tag, uint32_t *value) {
     if (!samples.empty()) *value = samples[0];
     return !samples.empty();
   }
-  if (tag != TIFF_ORIENTATION && tag != TIFF_COMPRESSION && tag != TIFF_BITS) return TIFFGetField(Of(tiff), tag, value);
+  if (tag != TIFF_ORIENTATION && tag != TIFF_BITS) return TIFFGetField(Of(tiff), tag, value);
   if (!TIFFGetField(Of(tiff), tag, &narrow)) return false;
   *value = narrow;
   return true;

@@ -30,7 +30,7 @@ struct Buffer {
 inline std::vector<VYR_CameraSpec> formats;
 inline Paint *paint;
 inline bool asks_user;  // who then answers by VYR_ReportCameraPermission
-inline bool own_thread, refuse_to_open;
+inline bool own_thread, refuse_to_open, waits_itself;
 
 inline std::mutex lock;  // guards what follows
 inline std::condition_variable news;
@@ -156,7 +156,7 @@ inline bool Start(VYR_CameraDriverImpl *operations) {
   operations->detect_devices = PlugIn;
   operations->open_device = Open;
   operations->close_device = Close;
-  operations->wait_device = Wait;
+  if (waits_itself) operations->wait_device = Wait;
   operations->acquire_frame = Acquire;
   operations->release_frame = Release;
   operations->free_device_handle = [](VYR_Camera *) {

@@ -174,15 +174,23 @@ TEST(Formats, AFailingStreamGivesNoPicture) {
   }
 }
 
+// A file of ten fields. Behind them come 4 bytes, and then the rest, from byte 134 on.
+static std::string TIFFFile(const std::array<std::pair<uint16_t, uint16_t>, 10> &fields, const std::string &rest) {
+  using namespace std::string_literals;
+  std::string file = "II*\0\10\0\0\0\12\0"s;
+  for (auto [tag, value] : fields) {
+    const char count = tag == 258 && value > 32 ? 4 : 1;  // bits of four samples lie elsewhere
+    file += {char(tag), char(tag >> 8), 3, 0, count, 0, 0, 0, char(value), char(value >> 8), 0, 0};
+  }
+  return file + "\0\0\0\0"s + rest;
+}
+
 // One pixel of four bytes; kind says what the fourth is.
 static std::string TIFFPixel(uint8_t kind, const std::string &pixel) {
   using namespace std::string_literals;
-  const std::pair<uint16_t, uint8_t> kFields[] = {{256, 1},   {257, 1}, {258, 134}, {259, 1}, {262, 2},
-                                                  {273, 142}, {277, 4}, {278, 1},   {279, 4}, {338, kind}};
-  std::string file = "II*\0\10\0\0\0\12\0"s;
-  for (auto [tag, value] : kFields)
-    file += {char(tag), char(tag >> 8), 3, 0, char(tag == 258 ? 4 : 1), 0, 0, 0, char(value), 0, 0, 0};
-  return file + "\0\0\0\0\10\0\10\0\10\0\10\0"s + pixel;
+  return TIFFFile(
+      {{{256, 1}, {257, 1}, {258, 134}, {259, 1}, {262, 2}, {273, 142}, {277, 4}, {278, 1}, {279, 4}, {338, kind}}},
+      "\10\0\10\0\10\0\10\0"s + pixel);
 }
 
 // Colours were once multiplied by alpha and divided again: little was left of them where alpha is low.
@@ -202,6 +210,44 @@ TEST(Formats, TIFFKeepsTransparentColors) {
     ASSERT_TRUE(picture) << VYR_GetError();
     EXPECT_EQ(At(picture.get(), 0, 0), test.color) << int(test.kind);
   }
+}
+
+// Blank pages take few bytes, and large ones were once refused. None is really read here: there is no memory for it.
+TEST(Formats, TIFFMayHoldLargeBlankPages) {
+  if (CountOpens("tiff.library") < 1) GTEST_SKIP() << "without tiff.library";
+  const struct {
+    uint16_t width, height, bits;
+    const char *error;
+  } kCases[] = {{7016, 9921, 1, "Out of memory"},  // A3, of 600 dots an inch
+                {7016, 9921, 8, "TIFF loading error"},
+                {30000, 30000, 1, "TIFF loading error"}};
+  VYR_Quit();
+  VYR_AllocateFunction allocate;
+  VYR_AllocateZeroedFunction allocate_zeroed;
+  VYR_ReallocateFunction reallocate;
+  VYR_FreeFunction release;
+  VYR_GetOriginalMemoryFunctions(&allocate, &allocate_zeroed, &reallocate, &release);
+  constexpr size_t kMost = 1 << 27;
+  VYR_SetMemoryFunctions([](size_t size) { return size > kMost ? nullptr : malloc(size); },
+                         [](size_t count, size_t size) { return count * size > kMost ? nullptr : calloc(count, size); },
+                         realloc, free);
+  for (const auto &test : kCases) {
+    const std::string file = TIFFFile({{{256, test.width},
+                                        {257, test.height},
+                                        {258, test.bits},
+                                        {259, 8},
+                                        {262, 1},
+                                        {273, 134},
+                                        {274, 1},
+                                        {277, 1},
+                                        {278, test.height},
+                                        {279, 8000}}},
+                                      std::string(8000, 0));
+    EXPECT_FALSE(Picture(IMG_LoadFromStream(VYR_IOFromConstMem(file.data(), file.size()), true)));
+    EXPECT_STREQ(VYR_GetError(), test.error) << test.width << " " << test.bits;
+  }
+  VYR_Quit();
+  VYR_SetMemoryFunctions(allocate, allocate_zeroed, reallocate, release);
 }
 
 TEST(Formats, ReadXPMFromTheApplication) {

@@ -273,6 +273,31 @@ TEST(GIF, FastAnimationsStayFast) {
   }
 }
 
+// A pause of a second behind fast frames once had 20 ms left.
+TEST(GIF, PausesStayPauses) {
+  struct Case {
+    std::vector<int> pattern;
+    int times, pause, whole;
+  };
+  const Case kCases[] = {{{1}, 100, 1000, 0},            // slower than it should be: a frame takes 20 ms at least
+                         {{10, 10, 40}, 30, 300, 2100},  // what fast frames get too much, slower ones give back
+                         {{15, 1, 39, 25}, 50, 70, 4070}};
+  for (const Case &test : kCases) {
+    std::vector<int> delays;
+    for (int i = 0; i < test.times; ++i) delays.insert(delays.end(), test.pattern.begin(), test.pattern.end());
+    delays.push_back(test.pause);
+    Picture frame = Drawing(0);
+    std::vector<VYR_Surface *> frames(delays.size(), frame.get());
+    IMG_Animation animation = {frame->w, frame->h, int(delays.size()), frames.data(), delays.data()};
+    const FileBytes file =
+        Write([&](VYR_IOStream *stream) { return IMG_SaveGIFAnimationToStream(&animation, stream, false); });
+    Animation loaded(IMG_LoadAnimationFromStream(Open(file), true));
+    ASSERT_TRUE(loaded) << VYR_GetError();
+    EXPECT_GE(loaded->delays[loaded->count - 1], test.pause - 50);
+    if (test.whole) EXPECT_EQ(std::accumulate(loaded->delays, loaded->delays + loaded->count, 0), test.whole);
+  }
+}
+
 // It once took 2 GB to find out.
 TEST(GIF, TooManyFramesAreRefusedAtOnce) {
   const std::vector<Image> images(200, {0, 0, 1, 1, 0, 9, "1"});

@@ -48,6 +48,30 @@ TEST(Save, TGAKeepsWhatIsTransparent) {
   EXPECT_TRUE(file[17] == 0x21 && file[18] == 0x34 && file[19] == 0x92);
 }
 
+// Programs that know no alpha leave it 0 in the colours that they set. Their pictures once became invisible.
+TEST(Save, IndexedPicturesLookAsTheyAreDrawn) {
+  for (const char *type : {"bmp", "tga"}) {
+    for (VYR_BlendMode mode : {VYR_BLEND_NONE, VYR_BLEND_ALPHA}) {
+      Picture picture = Empty(2, 1, VYR_PIXELFORMAT_INDEX8);
+      const VYR_Color colors[] = {{200, 100, 50, 0}, {50, 100, 200, 128}};
+      VYR_SetPaletteColors(VYR_GetSurfacePalette(picture.get()), colors, 0, 1);
+      VYR_SetSurfaceBlendMode(picture.get(), mode);
+      auto alpha = [&] {
+        uint8_t red = 0, alpha = 0;
+        VYR_IOStream *stream = VYR_IOFromDynamicMem();
+        EXPECT_TRUE(IMG_SaveTypedToStream(picture.get(), stream, false, type)) << VYR_GetError();
+        VYR_ReadSurfacePixel(Plain(Reload(stream, type)).get(), 0, 0, &red, nullptr, nullptr, &alpha);
+        EXPECT_TRUE(red == 200 || !alpha);
+        return int(alpha);
+      };
+      EXPECT_EQ(alpha(), mode == VYR_BLEND_NONE ? 255 : 0) << type;
+      // A colour between clear and opaque was meant.
+      VYR_SetPaletteColors(VYR_GetSurfacePalette(picture.get()), colors + 1, 1, 1);
+      EXPECT_EQ(alpha(), 0) << type;
+    }
+  }
+}
+
 TEST(Save, RefusesWhatAFileCannotHold) {
   struct Case {
     const char *file;

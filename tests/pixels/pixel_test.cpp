@@ -81,21 +81,44 @@ TEST(MultipliedAlpha, IsRoundedDown) {
 }
 
 TEST(Rotations, MovePixelsByQuarterTurns) {
-  for (int turns = -5; turns < 6; turns++) {
-    // Deep pixels once lost their lower bits.
-    const VYR_PixelFormat formats[] = {VYR_PIXELFORMAT_ARGB8888, VYR_PIXELFORMAT_ARGB2101010, VYR_PIXELFORMAT_RGBA64};
-    Picture source = Noise(5, 3, formats[(turns + 5) % 3]);
-    VYR_SetSurfaceColorspace(source.get(), VYR_COLORSPACE_SRGB_LINEAR);
+  // Deep pixels once lost their lower bits, and bright ones their colours.
+  for (int i = 0; i < 11 * int(std::size(kDrawable)); i++) {
+    const int turns = i % 11 - 5;
+    Picture source = Noise(5, 3, kDrawable[i / 11]);
+    SCOPED_TRACE(VYR_GetPixelFormatName(source->format));
+    VYR_SetSurfaceColorspace(source.get(), VYR_COLORSPACE_HDR10);
     Picture turned(VYR_RotateSurface(source.get(), float(turns * 90)));
     ASSERT_TRUE(turned) << VYR_GetError();
     int q = turns & 3;
     ASSERT_EQ(turned->w, q & 1 ? 3 : 5);
-    EXPECT_EQ(VYR_GetSurfaceColorspace(turned.get()), VYR_COLORSPACE_SRGB_LINEAR);
+    EXPECT_EQ(VYR_GetSurfaceColorspace(turned.get()), VYR_COLORSPACE_HDR10);
     for (int y = 0; y < turned->h; y++)
       for (int x = 0; x < turned->w; x++) {
         const int columns[] = {x, y, 4 - x, 4 - y}, rows[] = {y, 2 - x, 2 - y, x};
         ASSERT_EQ(PixelBytes(turned.get(), x, y), PixelBytes(source.get(), columns[q], rows[q])) << turns;
       }
+  }
+}
+
+// Colours that sRGB has no room for were once lost, and so was the blending of clear ones.
+TEST(Rotations, KeepColours) {
+  for (VYR_PixelFormat format : kDrawable) {
+    SCOPED_TRACE(VYR_GetPixelFormatName(format));
+    Picture source = Empty(20, 20, format);
+    if (Indexed(format)) VYR_SetSurfaceBlendMode(source.get(), VYR_BLEND_ALPHA);
+    VYR_SetSurfaceColorspace(source.get(), VYR_COLORSPACE_HDR10);
+    VYR_SetFloatProperty(VYR_GetSurfaceProperties(source.get()), VYR_PROP_SURFACE_SDR_WHITE_POINT, 400);
+    for (int i = 0; i < 400; i++) VYR_WriteSurfacePixel(source.get(), i % 20, i / 20, 230, 180, 50, 255);
+    for (float angle : {30.f, 90.f}) {
+      Picture turned(VYR_RotateSurface(source.get(), angle));
+      ASSERT_TRUE(turned) << VYR_GetError();
+      EXPECT_EQ(PixelBytes(turned.get(), turned->w / 2, turned->h / 2), PixelBytes(source.get(), 10, 10)) << angle;
+      VYR_PropertiesID properties = VYR_GetSurfaceProperties(turned.get());
+      EXPECT_EQ(VYR_GetFloatProperty(properties, VYR_PROP_SURFACE_SDR_WHITE_POINT, 0), 400);
+      VYR_BlendMode mode;
+      VYR_GetSurfaceBlendMode(turned.get(), &mode);
+      if (Indexed(format)) EXPECT_EQ(mode, VYR_BLEND_ALPHA);
+    }
   }
 }
 

@@ -149,6 +149,7 @@ void CloseCamera(VYR_Camera *camera) {
     camera->driver_data = nullptr;
     camera->permission = 0;
     camera->first_timestamp = camera->base_timestamp = camera->last_timestamp = 0;
+    while (VYR_TryWaitSemaphore(camera->wake)) continue;  // a driver that waits by itself has left the signal there
     camera->open = false;
   }
   VYR_UnrefCamera(camera);

@@ -21,8 +21,9 @@ struct VYR_CameraDriverImpl {
   void (*detect_devices)();  // adds those that are there
 
   // Starts the frames; the camera is locked. What the camera delivers goes into actual_spec, which is *spec at first;
-  // that is the application's wish, perhaps all 0, when the camera was added without formats. Whoever opens a camera
-  // gets no frames before VYR_ReportCameraPermission, which may be called in here. False with an error.
+  // that is the application's wish, perhaps all 0, when the camera was added without formats. The format and size must
+  // be known when this returns. Whoever opens a camera gets no frames before VYR_ReportCameraPermission, which may be
+  // called in here. False with an error.
   bool (*open_device)(VYR_Camera *camera, const VYR_CameraSpec *spec);
 
   // Also follows an open_device that failed. All frames are back; the camera isn't locked.

@@ -5,6 +5,7 @@
 #include <vyr3/math.h>
 
 #include <algorithm>
+#include <array>
 
 #include "base/numbers.h"
 #include "pixels/format_p.h"
@@ -177,10 +178,36 @@ void TurnedPicture::ReadMixed(const Run &run, uint8_t *to) const {
 void TurnedPicture::Read(const Run &run, void *to) const {
   auto *bytes = static_cast<uint8_t *>(to);
   if (run.first == run.end) return;
-  const bool deep = picture_.bytes == sizeof(DeepPixel);
-  if (smooth_) return deep ? ReadMixed<DeepPixel, MixFourDeep>(run, bytes) : ReadMixed<uint32_t, MixFour>(run, bytes);
-  if (deep) return ReadNearest<DeepPixel>(run, bytes);
-  picture_.bytes == 1 ? ReadNearest<uint8_t>(run, bytes) : ReadNearest<uint32_t>(run, bytes);
+  if (smooth_ && picture_.bytes == 16) return ReadMixed<DeepPixel, MixFourDeep>(run, bytes);
+  if (smooth_) return ReadMixed<uint32_t, MixFour>(run, bytes);
+  switch (picture_.bytes) {
+    case 1:
+      return ReadNearest<uint8_t>(run, bytes);
+    case 2:
+      return ReadNearest<uint16_t>(run, bytes);
+    case 3:
+      return ReadNearest<std::array<uint8_t, 3>>(run, bytes);
+    case 4:
+      return ReadNearest<uint32_t>(run, bytes);
+    case 6:
+      return ReadNearest<std::array<uint16_t, 3>>(run, bytes);
+    case 8:
+      return ReadNearest<uint64_t>(run, bytes);
+    case 12:
+      return ReadNearest<std::array<uint32_t, 3>>(run, bytes);
+  }
+  ReadNearest<DeepPixel>(run, bytes);
+}
+
+void TurnPixels(VYR_Surface *source, const Turn &turn, const VYR_Rect &rect, VYR_Surface *turned) {
+  const uint8_t *pixels = PixelsOf(Inside(source));
+  if (!pixels || !turned->pixels) return;
+  const int bytes = BytesOf(source->format);
+  const TurnedPicture picture({pixels, source->pitch, source->w, source->h, bytes}, turn, rect);
+  for (int y = 0; y < rect.h; y++) {
+    const TurnedPicture::Run run = picture.Row(y);
+    picture.Read(run, RowOf(turned, y) + ptrdiff_t(run.first) * bytes);
+  }
 }
 
 // What surrounds the turned picture: nothing that is seen when it is drawn.
@@ -216,15 +243,6 @@ VYR_Surface *VYR_CreateRotatedSurface(VYR_Surface *source, bool smooth, bool fli
   VYR_GetSurfaceBlendMode(source, &mode);
   if (indexed && from->palette) VYR_SetSurfacePalette(turned, from->palette);
   PrepareSurroundings(turned, keyed, key, mode);
-  if (!PixelsOf(from) || !turned->pixels) return turned;
-
-  int bytes = BytesOf(source->format);
-  TurnedPicture picture({PixelsOf(from), source->pitch, source->w, source->h, bytes},
-                        {angle, *centre, smooth && !indexed, flip_x, flip_y}, *rect);
-  for (int y = 0; y < rect->h; y++) {
-    TurnedPicture::Run run = picture.Row(y);
-    auto *row = RowOf(turned, y);
-    picture.Read(run, row + ptrdiff_t(run.first) * bytes);
-  }
+  TurnPixels(source, {angle, *centre, smooth && !indexed, flip_x, flip_y}, *rect, turned);
   return turned;
 }

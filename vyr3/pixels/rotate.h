@@ -16,13 +16,13 @@ void VYR_ComputeRotatedRect(int width, int height, double angle, const VYR_FPoin
 VYR_Surface *VYR_CreateRotatedSurface(VYR_Surface *source, bool smooth, bool flip_x, bool flip_y, const VYR_Rect *rect,
                                       double angle, const VYR_FPoint *centre, double cosine, double sine);
 
-// Pixels of 1, 4 or 16 bytes in memory.
+// Pixels in memory, of as many bytes as a format from 8 bits on has.
 struct PixelBlock {
   const uint8_t *pixels;
   int pitch, w, h, bytes;
 };
 
-// How a picture is to be turned. Smooth: pixels of four channels are mixed with their neighbours.
+// How a picture is to be turned. Smooth: pixels of 4 or 16 bytes are mixed with their neighbours.
 struct Turn {
   double angle;
   VYR_FPoint centre;
@@ -58,3 +58,6 @@ class TurnedPicture {
   int quarters_;  // 0 to 3 for multiples of 90 degrees, which move whole pixels; else -1
   int64_t step_x_, step_y_, row_x_, row_y_;
 };
+
+// Fills a surface of the same format and of the size of rect, which is as above.
+void TurnPixels(VYR_Surface *source, const Turn &turn, const VYR_Rect &rect, VYR_Surface *turned);

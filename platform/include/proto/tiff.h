@@ -21,7 +21,6 @@ enum TiffTag : uint32_t {
   TIFF_WIDTH = 256,
   TIFF_LENGTH = 257,
   TIFF_BITS = 258,  // of a sample
-  TIFF_COMPRESSION = 259,
   TIFF_ORIENTATION = 274,
   TIFF_EXTRA_SAMPLE = 338
 };

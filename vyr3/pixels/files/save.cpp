@@ -51,19 +51,10 @@ struct VYR_BMPSaveState {
   bool with_alpha = false, legacy = false;
 };
 
-// What readers do with the alpha of a palette differs, and most ignore it. So do blits, unless they blend.
-bool HasClearColors(VYR_Surface *surface) {
-  bool opaque = true, alpha_used;
-  VYR_BlendMode mode = VYR_BLEND_NONE;
-  const VYR_Palette *palette = Inside(surface)->palette;
-  if (palette && VYR_GetSurfaceBlendMode(surface, &mode) && mode != VYR_BLEND_NONE)
-    VYR_DetectPaletteAlpha(palette, &opaque, &alpha_used);
-  return !opaque;
-}
-
 bool VYR_PrepareBMPSave(VYR_BMPSaveState *save, VYR_Surface *surface) {
   if (!CheckSource(surface)) return false;
   unsigned bits = IsPacked(surface->format) ? BitsOf(surface->format) : 0;
+  // What readers do with the alpha of a palette differs, and most ignore it.
   save->with_alpha =
       bits >= 8 && (HasAlpha(surface->format) || VYR_SurfaceHasColorKey(surface) || HasClearColors(surface));
   if (save->with_alpha) {

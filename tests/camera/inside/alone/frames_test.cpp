@@ -6,6 +6,7 @@
 #include <iterator>
 
 #include "tests/camera/camera_driver.h"
+#include "tests/pixels/pictures.h"
 #include "tests/sweep.h"
 
 static constexpr VYR_CameraBootstrap kBroken = {"broken", "",
@@ -41,6 +42,7 @@ struct Cameras : testing::Test {
     cable::formats = {Spec(VYR_PIXELFORMAT_YUY2, 64, 48)};
     cable::paint = PaintGrey;
     cable::asks_user = cable::own_thread = cable::refuse_to_open = false;
+    cable::waits_itself = true;
   }
   void TearDown() override {
     VYR_Quit();
@@ -216,7 +218,9 @@ TEST_F(Cameras, ShowAMovingPicture) {
 TEST_F(Cameras, DecodeTheirFrames) {
   cable::formats = {Spec(VYR_PIXELFORMAT_MJPG, 35, 19)};
   cable::paint = PaintJPEG;
-  for (VYR_PixelFormat format : {VYR_PIXELFORMAT_XRGB8888, VYR_PIXELFORMAT_YUY2, VYR_PIXELFORMAT_MJPG}) {
+  // Without a format, another size needs one that can be scaled.
+  for (VYR_PixelFormat format :
+       {VYR_PIXELFORMAT_XRGB8888, VYR_PIXELFORMAT_YUY2, VYR_PIXELFORMAT_UNKNOWN, VYR_PIXELFORMAT_MJPG}) {
     SCOPED_TRACE(VYR_GetPixelFormatName(format));
     const bool compressed = format == VYR_PIXELFORMAT_MJPG;
     VYR_CameraSpec wish = compressed ? VYR_CameraSpec{} : Spec(format, 70, 38);
@@ -293,6 +297,9 @@ TEST_F(Cameras, GoOnInBlackWhenTheyAreLost) {
 
 TEST_F(Cameras, ShowNothingWithoutPermission) {
   VYR_CameraSpec spec;
+  for (int i = 0; i < 30; ++i) VYR_CloseCamera(Open());  // each once left a signal that woke the thread later
+  VYR_PumpEvents();
+  VYR_FlushEvents(VYR_EVENT_CAMERA_DEVICE_APPROVED, VYR_EVENT_CAMERA_DEVICE_DENIED);
   cable::asks_user = true;
   const uint64_t start = VYR_GetTicks();
   VYR_Camera *camera = Open();
@@ -324,6 +331,18 @@ TEST_F(Cameras, ShowNothingWithoutPermission) {
   EXPECT_EQ(EventsUntil('-'), "N-");
 }
 
+// It once took as long as a frame.
+TEST_F(Cameras, CloseAtOnceBeforeAnAnswer) {
+  cable::asks_user = true;
+  cable::waits_itself = false;
+  cable::formats = {Spec(VYR_PIXELFORMAT_YUY2, 64, 48, 1, 40)};
+  const uint64_t start = VYR_GetTicks();
+  VYR_Camera *camera = Open();
+  ASSERT_TRUE(camera) << VYR_GetError();
+  VYR_CloseCamera(camera);
+  EXPECT_LT(VYR_GetTicks() - start, 30000u);
+}
+
 TEST_F(Cameras, WaitForFramesToComeBack) {
   for (VYR_PixelFormat format : {VYR_PIXELFORMAT_YUY2, VYR_PIXELFORMAT_XRGB8888}) {
     VYR_CameraSpec wish = Spec(format, 0, 0);
@@ -343,6 +362,12 @@ TEST_F(Cameras, WaitForFramesToComeBack) {
       EXPECT_FALSE(VYR_AcquireCameraFrame(camera, &timestamp));
       EXPECT_EQ(timestamp, 0u);
       std::swap(frames.front(), frames[size_t(all) / 2]);
+      Picture page(VYR_CreateSurface(64, 48, VYR_PIXELFORMAT_XRGB8888));
+      for (VYR_Surface *frame : frames) {  // a copy encodes them, and they are decoded again for the next picture
+        VYR_SetSurfaceColorKey(frame, true, 0);
+        VYR_SetSurfaceRLE(frame, true);
+        VYR_BlitSurface(frame, nullptr, page.get(), nullptr);
+      }
       for (VYR_Surface *frame : frames) VYR_ReleaseCameraFrame(camera, frame);
       VYR_ReleaseCameraFrame(camera, frames[0]);  // twice
     }
