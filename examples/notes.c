@@ -136,7 +136,13 @@ static bool MayReplace(Editor *editor) {
   const VYR_Time time = TimeOf(editor->path);
   int answer = kCancel;
   if (!time || time == editor->file_time) return true;
-  return VYR_ShowMessageBox(&box, &answer) && answer == kReplace;
+  if (VYR_ShowMessageBox(&box, &answer)) return answer == kReplace;
+  /* The desktop has gone: both stay. */
+  char *beside = NULL;
+  if (VYR_FormatAllocString(&beside, "%s.mine", editor->path) < 0) return false;
+  VYR_FreeMemory(editor->path);
+  editor->path = beside;
+  return true;
 }
 
 static bool Save(Editor *editor) {
@@ -200,7 +206,10 @@ static void SaveAs(Editor *editor, char *path) {
   const VYR_Time former_time = editor->file_time;
   editor->path = path;
   editor->file_time = TimeOf(path); /* the dialog has asked about it */
-  if (!Save(editor)) editor->path = former, editor->file_time = former_time, former = path;
+  if (!Save(editor)) {
+    path = editor->path;
+    editor->path = former, editor->file_time = former_time, former = path;
+  }
   VYR_FreeMemory(former);
 }
 

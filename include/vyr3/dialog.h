@@ -9,7 +9,8 @@
 extern "C" {
 #endif
 
-/* {"Pictures", "png;jpg"}; "*" stands for all files. The dialog shows what any of its filters allows. */
+/* {"Pictures", "png;jpg"}: extensions without their dot, or "*" for all files. The dialog shows what any of its filters
+   allows. */
 typedef struct VYR_DialogFileFilter {
   const char *name;
   const char *pattern;

@@ -520,7 +520,8 @@ typedef void (*VYR_MainThreadCallback)(void *userdata);
 /* Gathers new input into the queue. The functions that poll and wait do it themselves. */
 void VYR_PumpEvents(void);
 
-/* Takes the next event; false when there is none (in time). With NULL it stays in the queue. */
+/* Takes the next event; false when there is none (in time). With NULL it stays in the queue. A loop of VYR_PollEvent
+   goes on while events wait: if each of them makes you push a new one, it never ends. */
 bool VYR_PollEvent(VYR_Event *event);
 bool VYR_WaitEvent(VYR_Event *event);
 bool VYR_WaitEventTimeout(VYR_Event *event, int32_t milliseconds);

@@ -7,7 +7,8 @@
    ADDED, REMOVED, REMAPPED, UPDATE_COMPLETE,
    STEAM_HANDLE_UPDATED                                 device
    AXIS_MOTION                                          axis: its axis is a VYR_GamepadAxis
-   BUTTON_DOWN, BUTTON_UP                               joystick_button: its button is a VYR_GamepadButton
+   BUTTON_DOWN, BUTTON_UP                               joystick_button: its button is a VYR_GamepadButton. One that an
+                                                        axis drives is told again at each movement
    TOUCHPAD_DOWN, TOUCHPAD_MOTION, TOUCHPAD_UP          touchpad
    SENSOR_UPDATE                                        gamepad_sensor: its sensor is a VYR_SensorType
 
@@ -109,7 +110,9 @@ typedef enum VYR_GamepadButtonLabel {
    No mapping is built in. This one, all in one line of ~/.config/morphos/gamecontrollerdb.txt, suits many on Linux:
    default,*,a:b0,b:b1,x:b2,y:b3,leftshoulder:b4,rightshoulder:b5,back:b6,start:b7,guide:b8,leftstick:b9,rightstick:b10,
    dpup:h0.1,dpright:h0.2,dpdown:h0.4,dpleft:h0.8,leftx:a0,lefty:a1,rightx:a2,righty:a3,lefttrigger:a4,righttrigger:a5,
-   platform:MorphOS, */
+   platform:MorphOS,
+   PlayStation pads report their triggers as buttons, too. For them, write these in place of the same elements:
+   x:b3,y:b2,back:b8,start:b9,guide:b10,leftstick:b11,rightstick:b12 */
 
 /* 1 for a new mapping, 0 for a changed one or one whose hint isn't set, -1 with an error. */
 int VYR_AddGamepadMapping(const char *mapping);

@@ -33,8 +33,8 @@ typedef struct VYR_MessageBoxData {
 } VYR_MessageBoxData;
 
 /* Shows a box and waits for an answer: the id of the button, or -1. Works before video is started. False with an
-   error. Without a desktop, and when it ends, the message goes to stderr, and the answer is the button for escape, or
-   the last one, though nobody gave it: save a copy before you ask about unsaved work. */
+   error, also when the desktop ends: then save what the user was asked about. Without a desktop the message goes to
+   stderr, and the answer is the button for escape, or the last one, though nobody gave it. */
 bool VYR_ShowMessageBox(const VYR_MessageBoxData *data, int *button);
 
 /* The same with one button "OK". window may be NULL. */

@@ -112,8 +112,8 @@ bool IsGameDevice(const Bits &keys, const Bits &axes) {
     buttons +=
         keys.Has(key) && (key < BTN_DIGI || key >= BTN_TRIGGER_HAPPY || (key >= BTN_DPAD_UP && key <= BTN_DPAD_RIGHT));
   if (axes.Has(ABS_X)) return buttons || keys.Has(BTN_1);
-  // A laptop's special keys may list one.
-  return (buttons > 1 && !keys.Has(BTN_LEFT) && !keys.Has(KEY_A)) || axes.Has(ABS_GAS) || axes.Has(ABS_BRAKE);
+  if (buttons == 1 && keys.HasAny(KEY_ESC, BTN_MISC - 1)) buttons = 0;  // a laptop's special keys may list one
+  return (buttons && !keys.Has(BTN_LEFT) && !keys.Has(KEY_A)) || axes.Has(ABS_GAS) || axes.Has(ABS_BRAKE);
 }
 
 // Some wireless pads list "select" and "mode", and tell of them by keys of a keyboard.

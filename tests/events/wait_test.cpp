@@ -5,7 +5,9 @@
 #include <vyr3/vyr3.h>
 
 #include <atomic>
+#include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
 static bool Push(int code) {
@@ -18,7 +20,10 @@ static bool Push(int code) {
 class Waiting : public testing::Test {
  protected:
   Waiting() { EXPECT_TRUE(VYR_Init(VYR_INIT_EVENTS)) << VYR_GetError(); }
-  ~Waiting() { VYR_Quit(); }
+  ~Waiting() {
+    VYR_Quit();
+    VYR_ResetHints();
+  }
   // How often the program went to sleep.
   static long CountSleeps() {
     rusage usage;
@@ -161,6 +166,81 @@ TEST_F(Waiting, WithoutSentinelPollingGoesOn) {
     Push(i);
     EXPECT_TRUE(VYR_PollEvent(&event));
   }
+}
+
+// What came since the last wait once had to wait for the next loop.
+TEST_F(Waiting, PollsFindWhatCameAfterAWait) {
+  static VYR_Event event;
+  const std::pair<const char *, bool (*)()> waits[] = {
+      {"wait", [] { return VYR_WaitEvent(&event); }},
+      {"wait in time", [] { return VYR_WaitEventTimeout(&event, 60000); }},
+      {"look, and take", [] { return VYR_WaitEvent(nullptr) && VYR_PollEvent(&event) && !VYR_PollEvent(&event); }},
+  };
+  for (const char *sentinel : {"0", "1"}) {
+    VYR_SetHint("VYR_POLL_SENTINEL", sentinel);
+    for (auto [name, wait] : waits) {
+      SCOPED_TRACE(std::string(name) + ", sentinel " + sentinel);
+      Push(0);
+      ASSERT_TRUE(wait());
+      EXPECT_FALSE(VYR_HasEvents(0, VYR_EVENT_LAST)) << "who now waits would do so for ever";
+      for (int i = 0; i < 10; ++i) Push(i);
+      int count = 0;
+      while (VYR_PollEvent(&event)) ASSERT_EQ(event.user.code, count++);
+      EXPECT_EQ(count, 10);
+    }
+  }
+}
+
+// A loop that waits while there are events once froze.
+TEST_F(Waiting, NothingStaysBehindTheLastEventWithVideo) {
+  ASSERT_TRUE(VYR_Init(VYR_INIT_VIDEO)) << VYR_GetError();
+  Push(0);
+  VYR_Event event;
+  for (event.type = 0; event.type != VYR_EVENT_USER;) ASSERT_TRUE(VYR_PollEvent(&event));
+  EXPECT_FALSE(VYR_HasEvents(0, VYR_EVENT_LAST));
+}
+
+// Some pads have news whenever they are asked.
+TEST_F(Waiting, KeepsUpWithBusyPads) {
+  static VYR_Joystick *pad;
+  ASSERT_TRUE(VYR_Init(VYR_INIT_JOYSTICK)) << VYR_GetError();
+  VYR_VirtualJoystickDesc description;
+  VYR_INIT_INTERFACE(&description);
+  description.naxes = 1;
+  description.Update = [](void *) { VYR_SetJoystickVirtualAxis(pad, 0, int16_t(VYR_GetJoystickAxis(pad, 0) + 1)); };
+  pad = VYR_OpenJoystick(VYR_AttachVirtualJoystick(&description));
+  ASSERT_TRUE(pad) << VYR_GetError();
+  VYR_Event event;
+  for (const char *sentinel : {"0", "1"}) {
+    VYR_SetHint("VYR_POLL_SENTINEL", sentinel);
+    int polls = 0;
+    while (polls < 1000 && VYR_PollEvent(&event)) ++polls;
+    EXPECT_LT(polls, 1000) << "a loop of polls never ends";
+    for (int i = 0; i < 1000; ++i) ASSERT_TRUE(VYR_WaitEvent(&event));
+    EXPECT_LT(VYR_PeepEvents(nullptr, 0, VYR_PEEK_EVENTS, 0, VYR_EVENT_LAST), 100);
+  }
+}
+
+TEST_F(Waiting, HearsOfTheUserWhileItsOwnEventsNeverEnd) {
+  VYR_SetHint("VYR_POLL_SENTINEL", "0");
+  VYR_Event event = {};
+  Push(0);
+  int count = 0;
+  for (; event.type != VYR_EVENT_QUIT && count < 1000; ++count) {
+    ASSERT_TRUE(VYR_PollEvent(&event));
+    Push(count);
+    if (!count) Signal(FindTask(nullptr), 0x1000);
+  }
+  EXPECT_LT(count, 1000);
+}
+
+// Who looks at the queue, and takes only some events, once heard of nothing more.
+TEST_F(Waiting, HearsOfTheUserThoughAnEventStays) {
+  Push(0);
+  ASSERT_TRUE(VYR_PollEvent(nullptr));
+  Signal(FindTask(nullptr), 0x1000);
+  ASSERT_TRUE(VYR_PollEvent(nullptr));
+  EXPECT_TRUE(VYR_HasEvent(VYR_EVENT_QUIT));
 }
 
 // Main-thread callbacks.

@@ -196,6 +196,24 @@ TEST_F(MorphOS, KeysStayDownFromWindowToWindow) {
   ReleaseKey(0x20);
 }
 
+// Nobody sees that a hidden window has the keyboard: what was pressed there once stayed down for good.
+TEST_F(MorphOS, HiddenWindowsKeepNoKeyDown) {
+  VYR_Window *hidden = Create("Hidden", 0, 40, 320, 200, VYR_WINDOW_HIDDEN);
+  const TagItem tags[] = {{WA_Title, intptr_t("Another program's")}, {WA_InnerWidth, 100}, {WA_InnerHeight, 100}, {}};
+  Window *other = OpenWindowTagList(nullptr, tags);
+  ASSERT_TRUE(other);
+  ActivateWindow(SystemWindowOf(hidden));
+  Take();
+  PressKey(0x20);
+  Take();
+  ASSERT_TRUE(VYR_GetKeyboardState(nullptr)[VYR_SCANCODE_A]);
+  ActivateWindow(other);
+  ReleaseKey(0x20);
+  Take();
+  EXPECT_FALSE(VYR_GetKeyboardState(nullptr)[VYR_SCANCODE_A]);
+  CloseWindow(other);
+}
+
 TEST_F(MorphOS, BringsTheMouse) {
   VYR_Window *window = Create("Mouse", 50, 60, 320, 200);
   MoveMouse(nullptr, 900, 600);

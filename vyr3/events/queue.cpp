@@ -65,8 +65,8 @@ struct QueueWalk {
 
 struct QueueState {
   SignalSemaphore lock;              // guards the queue, up to walks; taken after the watchers'
-  std::atomic<bool> active = false;  // written under the lock, like the next two
-  std::atomic<int> count = 0, sentinel_count = 0;
+  std::atomic<bool> active = false;  // written under the lock, like the next
+  std::atomic<int> count = 0;
   int most = 0;
   uint32_t last_number = 0;
   EntryList<0> all;
@@ -124,7 +124,6 @@ static bool AddLocked(const VYR_Event &event) {
   entry->kind = KindOf(event.type);
   queue->all.Append(entry);
   if (entry->kind) entry->kind->Append(entry);
-  if (entry->kind == &queue->sentinels) ++queue->sentinel_count;
   CountLocked(1);
   return true;
 }
@@ -136,7 +135,6 @@ static void ReleaseLocked(VYR_EventQueueEntry *entry) {
   }
   queue->all.Remove(entry);
   if (entry->kind) entry->kind->Remove(entry);
-  if (entry->kind == &queue->sentinels) --queue->sentinel_count;
   CountLocked(-1);
   GiveToThisThread(&entry->owned);
   entry->Next() = queue->free;
@@ -235,7 +233,16 @@ bool MayTakeEvent() {
   return entry;
 }
 
-int CountPollSentinels() { return queue->sentinel_count; }
+uint32_t LastEventNumber() {
+  SemaphoreLock lock(&queue->lock, kEventQueueLock);
+  return queue->last_number;
+}
+
+bool IsNextEventBehind(uint32_t number) {
+  SemaphoreLock lock(&queue->lock, kEventQueueLock);
+  const auto *next = FindLocked(queue->all.first, 0, VYR_EVENT_LAST);
+  return next && int32_t(next->number - number) > 0;
+}
 
 void MovePollSentinelToEnd() {
   SemaphoreLock lock(&queue->lock, kEventQueueLock);
@@ -407,7 +414,7 @@ static int EmptyQueue() {
   queue->all = {};
   queue->sentinels = queue->replaceable = {};
   queue->free = nullptr;
-  queue->count = queue->sentinel_count = queue->most = 0;
+  queue->count = queue->most = 0;
   return most;
 }
 

@@ -13,8 +13,11 @@ enum NextEvent { kNoEvent, kEvent, kPollSentinel, kQueueStopped };
 NextEvent TakeNextEvent(VYR_Event *event, bool stop_at_sentinel);
 bool MayTakeEvent();  // something else than the sentinel waits, or the queue has stopped
 
+// Events have numbers that count up along the queue.
+uint32_t LastEventNumber();
+bool IsNextEventBehind(uint32_t number);
+
 // The sentinel marks the end of what one pump brought, so that a loop that polls comes to an end.
-int CountPollSentinels();
 void MovePollSentinelToEnd();
 
 // An older report of the same kind for the same window is no longer needed.

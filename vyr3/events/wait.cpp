@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <utility>
 
 #include "event_sources_p.h"
 #include "events_p.h"
@@ -31,8 +32,7 @@ struct Sleeper {
 struct WaitState {
   std::atomic<bool> pump_wanted = false;  // since somebody last went to sleep
   std::atomic<int> sleeping = 0;
-  std::atomic<uint64_t> looked = 0;  // when the loop of polls that is under way last looked for news, or 0
-  SignalSemaphore lock;              // guards all that follow, and what they point at
+  SignalSemaphore lock;  // guards all that follow, and what they point at
   Sleeper *first = nullptr;
 };
 static PerOpener<WaitState> state;
@@ -148,34 +148,41 @@ void SleepUntilNews(int64_t timeout) {
   SleepHere(DriverNeedsPolling() ? Shorter(timeout, kMillisecond) : timeout);
 }
 
-static bool PollEvent(VYR_Event *event, uint64_t looked) {
-  if (TakeNextEvent(event, true) != kEvent) return false;
-  state->looked = looked;
-  if (!event) RunMainThreadCallbacks();
-  return true;
-}
+// The queue's last event when this thread last looked for news. 0: it found none since, so that it looks again.
+//
+// Who takes event after event doesn't look each time: some pads have more whenever they are asked. A loop of polls ends
+// behind what was there; but where others post faster than it handles, it goes on, and looks again with the first event
+// that it hasn't seen yet.
+struct Reader {
+  const WaitState *state;  // whose events: a thread may take those of a program and of its plugins in turn
+  uint32_t seen;
+  bool left_there;  // the last event was only looked at: it may stay for ever
+};
+static constinit thread_local Reader reader = {};
 
 bool VYR_WaitEventTimeoutNS(VYR_Event *event, int64_t timeout) {
-  uint64_t start = timeout >= 0 ? VYR_GetTicksNS() : 0;
-  // A loop of polls looks for news where it begins, and ends behind them: some pads have more each time. One that takes
-  // long looks again: where others post faster than it handles, it never ends.
-  const uint64_t looked = state->looked.exchange(0);
-  const bool unmarked = !CountPollSentinels(), lost = unmarked && VYR_EventEnabled(VYR_EVENT_POLL_SENTINEL);
-  bool pumped = timeout ? unmarked : lost || !looked || start - looked > 10 * kMillisecond;
-  if (pumped) VYR_PumpEventsInternal(true);
-  if (!timeout) return PollEvent(event, pumped ? start : looked);
-  for (;; pumped = true) {
-    NextEvent next = TakeNextEvent(event, false);
-    if (next == kEvent && !event) RunMainThreadCallbacks();
-    if (next != kNoEvent) return next == kEvent;
+  const bool polls = !timeout;
+  const Reader former = std::exchange(reader, Reader{&*state});
+  uint32_t last = former.state == &*state ? former.seen : 0;
+  uint64_t start = timeout > 0 ? VYR_GetTicksNS() : 0;
+  for (bool look = !last || (!event && former.left_there) || IsNextEventBehind(last);; look = true) {
+    if (look) {
+      VYR_PumpEventsInternal(polls);
+      last = LastEventNumber();
+    }
+    const NextEvent next = TakeNextEvent(event, polls);
+    if (next == kEvent) {
+      reader = {&*state, last, !event};
+      if (!event) RunMainThreadCallbacks();
+    }
+    if (polls || next != kNoEvent) return next == kEvent;
     int64_t left = timeout;
     if (timeout > 0) {
       uint64_t passed = VYR_GetTicksNS() - start;
       if (passed >= uint64_t(timeout)) return false;
       left -= int64_t(passed);
     }
-    if (pumped) SleepUntilNews(left);
-    VYR_PumpEventsInternal(true);
+    if (look) SleepUntilNews(left);
   }
 }
 

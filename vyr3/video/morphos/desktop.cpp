@@ -24,13 +24,13 @@ void MOS_HandleActivation(VYR_VideoDevice *device, VYR_Window *window, bool acti
   }
   if (VYR_GetKeyboardFocus() == window && !VYR_MouseRelativeModeEnabled())
     DriverData(device)->deactivated_window = window->id;
-  if (!VYR_GetKeyboardFocus()) VYR_ResetKeyboard();  // a hidden window had the keys
   MOS_WindowData *data = DriverData(window);
   if (data->grab_wanted && data->win && VYR_GetTicks() < data->reactivate_until) {
     MOS_TRACE("activation lost right after re-creation -> re-activating");
     ActivateWindow(data->win);
   }
   data->reactivate_until = 0;
+  if (!VYR_GetKeyboardFocus()) VYR_ResetKeyboard();  // a hidden window had the keys
 }
 
 void MOS_LeaveDeactivatedWindow(MOS_VideoData *driver) {
