@@ -24,6 +24,8 @@ struct Holders {
   std::map<Identity, int> counts;  // guarded by lock. -1: one alone
 };
 Holders &holders = *new Holders;
+const bool forks_hold = HoldInForks(
+    kFiles, [] { holders.lock.lock(); }, [] { holders.lock.unlock(); });
 
 Identity IdentityOf(const struct ::stat &object) { return {object.st_dev, object.st_ino}; }
 
@@ -50,10 +52,13 @@ bool ReadNames(const std::string &folder, Listing *listing) {
   }
   DIR *entries = opendir(folder.c_str());
   if (!entries) return FailFromHost();
-  while (dirent *entry = readdir(entries))
+  dirent *entry;
+  while (errno = 0, entry = morphos::Fails("readdir") ? errno = EIO, nullptr : readdir(entries))
     if (strcmp(entry->d_name, ".") && strcmp(entry->d_name, "..")) listing->names.push_back(entry->d_name);
+  listing->read = !errno || FailFromHost();
+  if (!listing->read) listing->names.clear();
   closedir(entries);
-  return listing->read = true;
+  return listing->read;
 }
 
 }  // namespace

@@ -18,6 +18,7 @@
 #include <filesystem>
 #include <map>
 #include <mutex>
+#include <new>
 #include <set>
 #include <utility>
 
@@ -41,6 +42,12 @@ struct Paths {
   std::set<std::string> filled;  // folders of ENV: that have their variables
 };
 Paths &paths = *new Paths;  // libraries are closed while the program ends
+
+// The host knows the owner of a recursive lock by its thread's number, which is another one in the new process.
+pid_t forking;  // guarded by the lock
+const bool forks_hold = HoldInForks(
+    kFiles, [] { paths.lock.lock(), forking = getpid(); },
+    [] { forking == getpid() ? paths.lock.unlock() : void(new (&paths.lock) std::recursive_mutex); });
 
 // The host's variables that programs see, beside all that begin with "VYR".
 constexpr const char *kForPrograms[] = {

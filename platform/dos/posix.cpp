@@ -53,6 +53,7 @@ Directory *opendir(const char *path) {
 }
 
 DirectoryEntry *readdir(Directory *directory) {
+  if (Fails("readdir", ERROR_READ_PROTECTED)) return errno = EIO, nullptr;
   dirent *entry = ::readdir(directory->host);
   if (!entry) return nullptr;
   directory->entry.name = entry->d_name;

@@ -227,21 +227,26 @@ bool IsRefused(const char *path) {
 }
 
 // The file that a link leads to is replaced in its own folder. Links in /proc lead to open files, whatever their names.
-std::string BehindLinks(std::string path) {
+// old is what the host found behind the name: it doesn't follow every link that somebody may lay there meanwhile.
+std::string BehindLinks(const std::string &name, const struct ::stat &old) {
+  std::string path = name;
   char text[PATH_MAX];
   for (int links = 0; links < 40; ++links) {
+    const ssize_t length = readlink(path.c_str(), text, sizeof text);
+    if (length <= 0) break;
     const std::string folder = path.substr(0, path.rfind('/') + 1);
     struct statfs volume;
-    const ssize_t length = readlink(path.c_str(), text, sizeof text);
-    if (length <= 0 || statfs(folder.empty() ? "." : folder.c_str(), &volume) || volume.f_type == PROC_SUPER_MAGIC)
-      break;
+    if (statfs(folder.empty() ? "." : folder.c_str(), &volume) || volume.f_type == PROC_SUPER_MAGIC) return name;
     path = (*text == '/' ? "" : folder) + std::string(text, length);
   }
-  return path;
+  struct ::stat found;
+  return !lstat(path.c_str(), &found) && IsSame(found, old) ? path : name;
 }
 
-bool Make(NewFile *made, const std::string &name, bool exists) {
-  const std::string path = exists ? BehindLinks(name) : name;
+// old: the file of that name, or null.
+bool Make(NewFile *made, const std::string &name, const struct ::stat *old) {
+  const bool exists = old;
+  const std::string path = exists ? BehindLinks(name, *old) : name;
   if (exists && IsRefused(path.c_str())) return false;
   const size_t start = path.rfind('/') + 1;
   made->folder = HostFile(open(start ? path.substr(0, start).c_str() : ".", O_PATH | O_DIRECTORY | O_CLOEXEC));
@@ -262,7 +267,7 @@ Replacement *BeginReplacement(const char *name, uint32_t mode) {
   struct ::stat old;
   const bool exists = !::stat(place.path.c_str(), &old);
   const bool possible = exists || errno == ENOENT, special = exists && !S_ISREG(old.st_mode);
-  if (!possible || (!special && !Make(made.get(), place.path, exists)))
+  if (!possible || (!special && !Make(made.get(), place.path, exists ? &old : nullptr)))
     return Fail(ErrorFrom(ReasonFor(place))), nullptr;
   made->path = made->text.c_str();
   return made.release();

@@ -2,7 +2,8 @@
 // include this. Any thread; everything here holds for the whole process.
 //
 // FailCalls (control_exec.h) also knows Open, Read, Write, Seek, Flush, FlushDisk, Close, Lock, Examine, ExNext,
-// AllocDosObject, CreateDir, DeleteFile, and of the runtime library opendir, stat, mkdir, remove, rename, getcwd.
+// AllocDosObject, CreateDir, DeleteFile, and of the runtime library opendir, readdir, stat, mkdir, remove, rename,
+// getcwd.
 #pragma once
 #include <control_exec.h>
 

@@ -134,8 +134,8 @@ void Freeze(ThreadPool *pool) {
   size_t wanted = CountStopped();
   FILE *const files[] = {stdout, stderr};
   bool locked[2] = {};  // else a task may be stopped with their locks, and whoever prints then waits for ever
-  for (int i = 0; i < 2; ++i)
-    for (int tries = 0; tries < 100 && !(locked[i] = !ftrylockfile(files[i])); ++tries) usleep(1000);
+  for (int i = 0, tries = 0; i < 2; ++i)
+    while (!(locked[i] = !ftrylockfile(files[i])) && ++tries < 1000) usleep(1000);
   for (auto [item, thread] : pool->running)
     if (!pthread_equal(thread, pthread_self())) wanted += !pthread_kill(thread, number);
   for (int i = 0; i < 1000 && CountStopped() < wanted; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));

@@ -72,14 +72,20 @@ TEST_F(Pool, ItemsHaveVariablesOfTheirOwn) {
     ~Variable() { std::this_thread::sleep_for(std::chrono::milliseconds(5)), ++ended; }
   };
   ended = 0;
+  WaitWorkItem(pool, QueueWorkItem(
+                         pool, [](void *) {}, nullptr));
+  static pthread_key_t key;  // made behind the pool's own, so its turn comes later
+  ASSERT_EQ(pthread_key_create(&key, [](void *variable) { delete static_cast<Variable *>(variable); }), 0);
   for (int i = 1; i <= 5; ++i) {
     auto use = [](void *) {
       static thread_local Variable variable;
       EXPECT_EQ(++variable.uses, 1);
+      pthread_setspecific(key, new Variable);
     };
     WaitWorkItem(pool, QueueWorkItem(pool, use, nullptr));
-    EXPECT_EQ(ended, i);
+    EXPECT_EQ(ended, 2 * i);
   }
+  pthread_key_delete(key);
 }
 
 // The main thread once went on while another one ended the program, and mostly ended it first, with a status of its
@@ -125,9 +131,20 @@ TEST_F(Pool, StopsWhatNeverEnds) {
       ReleaseSemaphore(&semaphore);
     }
   };
+  // Whoever printed then waited for ever.
+  auto printing = [](void *) {
+    for (;; usleep(1000)) {
+      flockfile(stdout);
+      usleep(5000);
+      funlockfile(stdout);
+    }
+  };
   QueueWorkItem(pool, endless, nullptr);
+  QueueWorkItem(pool, printing, nullptr);
   DeleteThreadPool(pool);
   pool = nullptr;
+  if (ftrylockfile(stdout)) fputs("Nobody can print any more.\n", stderr), _exit(1);
+  funlockfile(stdout);
   int stopped = count;
   std::this_thread::sleep_for(std::chrono::milliseconds(20));
   EXPECT_EQ(count, stopped);

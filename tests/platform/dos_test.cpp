@@ -9,6 +9,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
@@ -252,6 +253,18 @@ TEST_F(Dos, FailuresAreReported) {
   EXPECT_EQ(posix::mkdir("WORK:new", 0770), 0);
   FailCalls("AllocDosObject");
   EXPECT_FALSE(AllocDosObject(DOS_FIB));
+  // Half of a folder once looked like all of it.
+  FileLock *folder = Lock("WORK:", ACCESS_READ);
+  auto *info = static_cast<FileInfoBlock *>(AllocDosObject(DOS_FIB));
+  EXPECT_TRUE(Examine(folder, info));
+  FailCalls("readdir", 1, 2);
+  EXPECT_FALSE(ExNext(folder, info));
+  EXPECT_NE(IoErr(), ERROR_NO_MORE_ENTRIES);
+  int entries = 0;
+  while (ExNext(folder, info)) ++entries;
+  EXPECT_EQ(entries, 3);
+  FreeDosObject(DOS_FIB, info);
+  UnLock(folder);
   rlimit former, few;
   getrlimit(RLIMIT_NOFILE, &former);
   few = {3, former.rlim_max};
@@ -402,6 +415,28 @@ TEST(Notification, ReachesAForkedProcess) {
   waitpid(child, &status, 0);
   EXPECT_EQ(status, 0);
   FreeSignal(bit);
+}
+#endif
+
+#if !defined __SANITIZE_THREAD__ && !defined __SANITIZE_ADDRESS__
+// Whoever looked for a file in a process that was forked could wait for ever, if another thread had done so just then.
+TEST(Forked, ProgramsFindFiles) {
+  auto look = [] { UnLock(Lock("ENV:VYR3", ACCESS_READ)); };
+  std::atomic<bool> stop = false;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 3; ++i)
+    threads.emplace_back([&] {
+      for (; !stop; usleep(20)) look();
+    });
+  int status = 0;
+  for (int i = 0; i < 100 && !status; ++i) {
+    const pid_t child = fork();
+    if (!child) alarm(60), look(), _exit(0);
+    waitpid(child, &status, 0);
+  }
+  EXPECT_EQ(status, 0);
+  stop = true;
+  for (auto &thread : threads) thread.join();
 }
 #endif
 

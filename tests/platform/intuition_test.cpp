@@ -504,7 +504,7 @@ TEST_F(Intuition, ForkedProcessesFindItsLocksFree) {
   for (auto *use : uses) {
     threads.emplace_back([&stop, use] {
       // Who never pauses may keep a lock from the fork for minutes.
-      for (; !stop; std::this_thread::sleep_for(std::chrono::microseconds(20))) use();
+      for (; !stop; std::this_thread::sleep_for(std::chrono::microseconds(100))) use();
     });
   }
   int status = 0;

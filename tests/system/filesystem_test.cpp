@@ -86,7 +86,7 @@ TEST(Glob, FailsAsAWhole) {
   folder.Write("a/b/c", "");
   std::filesystem::create_symlink("nowhere", folder / "a/link");
   EXPECT_EQ(Glob(folder.Path(), nullptr), Names({"a", "a/b", "a/b/c", "a/link"}));
-  for (const char *call : {"opendir", "stat"}) {
+  for (const char *call : {"opendir", "readdir", "stat"}) {
     FailCalls(call, 1, 1);
     EXPECT_EQ(Glob(folder.Path(), nullptr), Names({"?"})) << call;
     StopFailures();

@@ -1,9 +1,11 @@
 // Streams over files: their modes, their positions beside other handles, and all that can fail.
 #include <control.h>
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <proto/dos.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 #include <vyr3/vyr3.h>
@@ -263,6 +265,55 @@ TEST(WholeFile, ChangesNothingButItsContents) {
   }
 }
 
+// A full disk once took the file behind a link, whose contents were overwritten.
+TEST(WholeFile, IsReplacedBehindLinks) {
+  TemporaryFolder folder;
+  folder.Write("real/save", "0");
+  folder.Write("there/other", "");
+  std::filesystem::create_symlink("real", folder / "folder");
+  std::filesystem::create_symlink("../folder/save", folder / "there/chain");
+  const std::pair<const char *, std::string> kLinks[] = {
+      {"relative", "real/save"}, {"absolute", folder / "real/save"}, {"chain", "there/chain"}};
+  std::string expected = "0";
+  for (auto &[link, target] : kLinks) {
+    std::filesystem::create_symlink(target, folder / link);
+    std::ifstream reader(folder / "real/save");  // who has the older file open keeps it whole
+    const std::string text = link;
+    EXPECT_TRUE(VYR_SaveFile((folder / link).c_str(), text.data(), text.size())) << VYR_GetError();
+    EXPECT_EQ(std::string(std::istreambuf_iterator<char>(reader), {}), expected) << link;
+    EXPECT_EQ(folder.Read("real/save"), expected = text);
+    EXPECT_TRUE(std::filesystem::is_symlink(folder / link));
+  }
+
+  std::filesystem::create_symlink("real/new", folder / "dangling");
+  EXPECT_TRUE(VYR_SaveFile((folder / "dangling").c_str(), "new", 3));
+  EXPECT_EQ(folder.Read("real/new"), "new");
+  std::filesystem::create_symlink("loop", folder / "loop");
+  EXPECT_FALSE(VYR_SaveFile((folder / "loop").c_str(), "new", 3));
+
+  // Links in /proc, as /dev/stdout is one, lead to what somebody has open: that gets the contents.
+  const int file = ::open((folder / "real/save").c_str(), O_RDWR);
+  EXPECT_TRUE(VYR_SaveFile(("/proc/self/fd/" + std::to_string(file)).c_str(), "out", 3)) << VYR_GetError();
+  char text[4] = "";
+  EXPECT_EQ(pread(file, text, 3, 0), 3);
+  EXPECT_STREQ(text, "out");
+  close(file);
+}
+
+// They did the work first, and then learned that it was in vain.
+TEST(WholeFile, RefusesAtOnceWhoMayNotWrite) {
+  TemporaryFolder folder;
+  folder.Write("save", "old");
+  chmod(folder.Path().c_str(), 0755);
+  chmod((folder / "save").c_str(), 0444);
+  std::thread([&] {
+    if (!geteuid()) syscall(SYS_setresuid, -1, 65534, -1);  // root may; this changes the thread alone
+    FileToSave file;
+    EXPECT_FALSE(BeginFile(&file, (folder / "save").c_str()));
+  }).join();
+  EXPECT_EQ(folder.Read("save"), "old");
+}
+
 // They were once given by name: the folder's owner laid a link there, and could read a file that was none of his
 // business.
 TEST(WholeFile, GivesRightsToNoOtherFile) {
@@ -303,9 +354,9 @@ TEST(WholeFile, SurvivesAFullDiskInPlace) {
 // Where the contents are copied into place, another thread once loaded some of both.
 TEST(WholeFile, IsInUseWhileItIsWrittenInPlace) {
   TemporaryFolder folder;
-  const std::string name = folder / "link";
+  const std::string name = folder / "second";
   folder.Write("save", "");
-  std::filesystem::create_symlink("save", name);
+  std::filesystem::create_hard_link(folder / "save", name);
   std::atomic<bool> done = false;
   std::thread other([&] {
     for (int i = 0; i < 300; ++i) {
@@ -323,6 +374,22 @@ TEST(WholeFile, IsInUseWhileItIsWrittenInPlace) {
   }
   other.join();
   EXPECT_EQ(mixtures, 0);
+}
+
+// One of two that wrote a file in place at once was refused.
+TEST(WholeFile, IsWrittenInPlaceInTurns) {
+  TemporaryFolder folder;
+  folder.Write("save", "");
+  std::filesystem::create_hard_link(folder / "save", folder / "second");
+  std::atomic<int> failures = 0;
+  auto save = [&](char letter) {
+    const std::string text(200000, letter);
+    for (int i = 0; i < 50; ++i) failures += !VYR_SaveFile((folder / "save").c_str(), text.data(), text.size());
+  };
+  std::thread other(save, 'a');
+  save('b');
+  other.join();
+  EXPECT_EQ(failures, 0) << VYR_GetError();
 }
 
 // Who saved a file that another one had just replaced once wrote into that, while others still read it.
