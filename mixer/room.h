@@ -10,6 +10,7 @@
 
 #include "base/errors.h"
 #include "base/lock_order.h"
+#include "base/semaphore.h"
 #include "decoder.h"
 #include "frame/opener.h"
 
@@ -214,8 +215,7 @@ bool ForgetAudioDecoder(DecoderEntry *entry);  // false: it isn't there any more
 // ---- The room itself ----
 
 struct Room {
-  Room() { InitSemaphore(&lock); }
-  SignalSemaphore lock;
+  Semaphore lock;
   Use *uses = nullptr;
   struct Waiter *waiters = nullptr;  // the youngest first, as in uses
   Area area = {};                    // of all that belongs to no mixer

@@ -1,4 +1,5 @@
 // vyr3_ttf.library: what the system loads, and the start and end of the font engine.
+#include "base/semaphore.h"
 #include "library.h"
 
 #include <vyr3/mutex.h>
@@ -28,7 +29,7 @@ struct FontState {
   std::atomic<int> starts = 0;                 // of TTF_Init, without a TTF_Quit yet
   std::atomic<FT_Library> freetype = nullptr;  // answers for FreeType; null before TTF_Init
   std::atomic<uint32_t> generation = 0, walk = 0;
-  SignalSemaphore lock;
+  Semaphore lock;
   TTF_Font *fonts = nullptr;      // guarded by the lock
   Language *languages = nullptr;  // likewise
 };

@@ -1,3 +1,4 @@
+#include "base/semaphore.h"
 #include "source.h"
 
 #include <algorithm>
@@ -22,7 +23,7 @@ struct FontSource {
   int64_t offset;
   bool close;
   int users = 1;  // guarded by the lock, as the stream and the blocks
-  SignalSemaphore lock = {};
+  Semaphore lock;
   Block blocks[kBlocks] = {};
 };
 

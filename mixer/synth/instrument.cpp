@@ -1,4 +1,5 @@
 // The shelf of instruments that songs share, and what patches and SoundFonts have in common.
+#include "base/semaphore.h"
 #include "instrument.h"
 
 #include <proto/exec.h>
@@ -15,13 +16,9 @@ constexpr size_t kMostBytes = size_t(1) << 29;  // of one instrument: more than 
 
 namespace {
 struct Shelf {
-  SignalSemaphore loading;  // held while files are read, so that nothing is loaded twice; taken before the lock
-  SignalSemaphore lock;
+  Semaphore loading;  // held while files are read, so that nothing is loaded twice; taken before the lock
+  Semaphore lock;
   Synth_Instrument *first = nullptr;
-  Shelf() {
-    InitSemaphore(&loading);
-    InitSemaphore(&lock);
-  }
 };
 }  // namespace
 static PerOpener<Shelf> shelf;

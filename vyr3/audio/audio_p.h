@@ -8,6 +8,7 @@
 #include <atomic>
 
 #include "base/errors.h"
+#include "base/semaphore.h"
 #include "convert_p.h"
 #include "frame/opener.h"
 #include "queue_p.h"
@@ -179,13 +180,9 @@ constexpr uint32_t kCloseAudioDevice = 0;  // not an event: the pump closes the 
 
 // What is there with and without audio: streams outlive it, and other threads may be at work while it ends.
 struct AudioCore {
-  AudioCore() {
-    InitSemaphore(&lock);
-    for (SignalSemaphore &each : bucket_locks) InitSemaphore(&each);
-  }
-  SignalSemaphore lock;                // never held while waiting for a device's mutex, or a stream's
+  Semaphore lock;                      // never held while waiting for a device's mutex, or a stream's
   VYR_AudioStream *streams[256] = {};  // all there are, by their addresses; changes also need the bucket's lock
-  SignalSemaphore bucket_locks[256];   // no spin locks: a thread that is stopped at the end would keep one
+  Semaphore bucket_locks[256];         // no spin locks: a thread that is stopped at the end would keep one
   std::atomic<int> visitors = 0;       // who has a device from one of the lookups below
 };
 extern PerOpener<AudioCore> audio_core;

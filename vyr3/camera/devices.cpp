@@ -13,6 +13,7 @@
 #include <utility>
 
 #include "base/pixel_format.h"
+#include "base/semaphore.h"
 #include "camera_p.h"
 #include "core/drivers.h"
 #include "core/objects.h"
@@ -23,7 +24,7 @@
 struct CameraState {
   std::atomic<const char *> driver_name = nullptr;  // null: not started
   VYR_CameraDriverImpl operations = {};
-  SignalSemaphore lock;           // guards what follows; taken last, and no operation of the driver runs with it
+  Semaphore lock;                 // guards what follows; taken last, and no operation of the driver runs with it
   VYR_Camera *cameras = nullptr;  // in the order in which they came
   PendingEvents pending;
 };

@@ -8,6 +8,7 @@
 
 #include "assert_p.h"
 #include "base/owner.h"
+#include "base/semaphore.h"
 #include "frame/opener.h"
 #include "system/lock_p.h"
 #include "system/resources_p.h"
@@ -16,7 +17,7 @@
 static VYR_AssertionAnswer VYR_DefaultAssertionHandler(const VYR_AssertionRecord *record, void *userdata);
 
 struct AssertState {
-  SignalSemaphore lock;  // held while an assertion is counted and answered
+  Semaphore lock;  // held while an assertion is counted and answered
   int nesting = 0;
   VYR_AssertionHandler handler = VYR_DefaultAssertionHandler;
   void *userdata = nullptr;

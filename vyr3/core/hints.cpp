@@ -16,6 +16,7 @@
 
 #include "base/errors.h"
 #include "base/owner.h"
+#include "base/semaphore.h"
 #include "frame/opener.h"
 #include "hints_p.h"
 #include "objects.h"
@@ -45,7 +46,7 @@ struct VYR_Hint {
 };
 
 struct HintState {
-  SignalSemaphore changes;  // guards all hints; their values also need the property set's lock
+  Semaphore changes;  // guards all hints; their values also need the property set's lock
   VYR_AtomicU32 properties = {};
   VYR_Hint *first = nullptr;
 };

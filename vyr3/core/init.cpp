@@ -10,6 +10,7 @@
 
 #include "assert_p.h"
 #include "base/errors.h"
+#include "base/semaphore.h"
 #include "environment_p.h"
 #include "frame/opener.h"
 #include "system/resources_p.h"
@@ -24,7 +25,7 @@
 #include "system/timer_p.h"
 
 struct InitState {
-  SignalSemaphore lock;                       // held while subsystems start and stop; guards every change of references
+  Semaphore lock;                             // held while subsystems start and stop; guards every change of references
   std::atomic<uint32_t> references[32] = {};  // of each flag's bit
   // Any thread may ask for these. Those from main_thread on outlive VYR_Quit.
   std::atomic<VYR_ThreadID> video_thread = 0, events_thread = 0, main_thread = 0;

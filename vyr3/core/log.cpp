@@ -22,6 +22,7 @@
 
 #include "base/errors.h"
 #include "base/owner.h"
+#include "base/semaphore.h"
 #include "frame/opener.h"
 #include "log_p.h"
 #include "system/lock_p.h"
@@ -54,7 +55,7 @@ static void VYR_DefaultLogOutput(void *, int category, VYR_LogPriority priority,
 struct LogState {
   VYR_InitState init = {};
   std::atomic<VYR_LogPriority> priorities[kCategories] = {};
-  SignalSemaphore priority_lock;  // guards the next two, and every change of priorities
+  Semaphore priority_lock;  // guards the next two, and every change of priorities
   VYR_LogPriority default_priority = kUnset;
   CustomCategory *custom = nullptr;
   WaitQueue turns;                              // who waits for the output function; its guard is the lock of the rest

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "base/owner.h"
+#include "base/semaphore.h"
 #include "core/init_p.h"
 #include "frame/opener.h"
 #include "pump_p.h"
@@ -31,7 +32,7 @@ struct RunningCallback {
 };
 
 struct MainThreadState {
-  SignalSemaphore lock;  // guards all that follow
+  Semaphore lock;  // guards all that follow
   bool running = false;
   std::atomic<bool> ended = false;  // by the library's end: what callbacks use goes, while threads still ask for them
   std::atomic<int> count = 0;       // may be read without the lock

@@ -1,5 +1,6 @@
 // Pens: where they are, what is pressed, and what that does to the mouse. One thread sends, any thread may ask; the
 // lock is free whenever the application is called.
+#include "base/semaphore.h"
 #include "pen_p.h"
 
 #include <vyr3/hints.h>
@@ -38,7 +39,7 @@ struct VYR_Pen {
 };
 
 struct PenState {
-  SignalSemaphore lock;  // guards the pens
+  Semaphore lock;  // guards the pens
   int count = 0;
   VYR_Pen *pens = nullptr;
   std::atomic<bool> proximity_out_pending = false;

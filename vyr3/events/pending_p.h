@@ -1,6 +1,7 @@
 // Events that drivers report from threads and under locks of their own: they wait for the next pump. Any thread.
 #pragma once
 #include "base/list.h"
+#include "base/semaphore.h"
 #include "events_p.h"
 #include "system/lock_p.h"
 
@@ -29,6 +30,6 @@ class PendingEvents {
   }
 
  private:
-  SignalSemaphore lock_;
+  Semaphore lock_;
   List<PendingEvent> events_;
 };

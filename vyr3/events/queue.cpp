@@ -1,4 +1,5 @@
 // The event queue: first in, first out, under one lock. Any thread.
+#include "base/semaphore.h"
 #include "queue_p.h"
 
 #include <vyr3/error.h>
@@ -64,7 +65,7 @@ struct QueueWalk {
 };
 
 struct QueueState {
-  SignalSemaphore lock;              // guards the queue, up to walks; taken after the watchers'
+  Semaphore lock;                    // guards the queue, up to walks; taken after the watchers'
   std::atomic<bool> active = false;  // written under the lock, like the next
   std::atomic<int> count = 0;
   int most = 0;

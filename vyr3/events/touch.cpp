@@ -1,4 +1,5 @@
 // Touch devices and their fingers. Any thread; the lock is free whenever the application is called.
+#include "base/semaphore.h"
 #include "touch_p.h"
 
 #include <vyr3/memory.h>
@@ -25,7 +26,7 @@ struct VYR_Touch {
 };
 
 struct TouchState {
-  SignalSemaphore lock;  // guards all that follow
+  Semaphore lock;  // guards all that follow
   int count = 0;
   VYR_Touch **devices = nullptr;
 

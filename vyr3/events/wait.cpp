@@ -10,6 +10,7 @@
 #include <atomic>
 #include <utility>
 
+#include "base/semaphore.h"
 #include "event_sources_p.h"
 #include "events_p.h"
 #include "frame/opener.h"
@@ -32,7 +33,7 @@ struct Sleeper {
 struct WaitState {
   std::atomic<bool> pump_wanted = false;  // since somebody last went to sleep
   std::atomic<int> sleeping = 0;
-  SignalSemaphore lock;  // guards all that follow, and what they point at
+  Semaphore lock;  // guards all that follow, and what they point at
   Sleeper *first = nullptr;
 };
 static PerOpener<WaitState> state;

@@ -6,6 +6,8 @@
 
 #include <atomic>
 
+#include "base/semaphore.h"
+
 struct EventWatcher {
   VYR_EventFilter callback = nullptr;
   void *userdata = nullptr;
@@ -13,7 +15,7 @@ struct EventWatcher {
 };
 
 struct VYR_EventWatchList {
-  SignalSemaphore lock;              // guards all that follows; taken before the queue's
+  Semaphore lock;                    // guards all that follows; taken before the queue's
   std::atomic<bool> in_use = false;  // there is a filter or a watcher; read without the lock
   EventWatcher filter;
   EventWatcher *watchers = nullptr;

@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "base/list.h"
+#include "base/semaphore.h"
 #include "core/hash_table.h"
 #include "core/hints_p.h"
 #include "core/init_p.h"
@@ -38,7 +39,7 @@ struct NameCache {
 };
 
 struct JoystickState {
-  SignalSemaphore lock;
+  Semaphore lock;
   bool initialized = false, quitting = false, adding = false;
   std::atomic<bool> background_events = false;
   std::atomic<bool> without_start = false;  // virtual joysticks were attached before

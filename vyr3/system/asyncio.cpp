@@ -8,11 +8,12 @@
 #include "base/errors.h"
 #include "base/owner.h"
 #include "base/pause.h"
+#include "base/semaphore.h"
 #include "frame/opener.h"
 #include "lock_p.h"
 
 struct AllQueues {
-  SignalSemaphore lock;
+  Semaphore lock;
   VYR_AsyncIOQueue *first = nullptr;
 };
 static PerOpener<AllQueues> queues;

@@ -6,6 +6,7 @@
 #include <vyr3/asyncio.h>
 #include <vyr3/iostream.h>
 
+#include "base/semaphore.h"
 #include "wait_queue_p.h"
 
 struct VYR_AsyncIOTask {
@@ -44,11 +45,11 @@ struct Line {
 };
 
 struct VYR_AsyncIO {
-  SignalSemaphore lock;  // guards both that follow
-  int outstanding = 0;   // tasks whose outcomes have not been collected
+  Semaphore lock;       // guards both that follow
+  int outstanding = 0;  // tasks whose outcomes have not been collected
   VYR_AsyncIOTask *closing = nullptr;
 
-  SignalSemaphore stream_lock;
+  Semaphore stream_lock;
   VYR_IOStream *stream = nullptr;  // null once it is closed
 
   // The workers'. One at a time works on a file.

@@ -13,6 +13,7 @@
 #include "base/errors.h"
 #include "base/numbers.h"
 #include "base/owner.h"
+#include "base/semaphore.h"
 #include "core/debug_trace.h"
 #include "frame/opener.h"
 #include "system/iostream_p.h"
@@ -20,7 +21,7 @@
 
 struct FileWrites {
   std::atomic<uint32_t> count = 0;
-  SignalSemaphore appending;  // held from finding a file's end until something is written there
+  Semaphore appending;  // held from finding a file's end until something is written there
 };
 static PerOpener<FileWrites> file_writes;
 

@@ -7,12 +7,13 @@
 #include <vyr3/memory.h>
 
 #include "base/errors.h"
+#include "base/semaphore.h"
 #include "frame/opener.h"
 #include "loadso_p.h"
 #include "lock_p.h"
 
 struct OpenObjects {
-  SignalSemaphore lock;  // guards all that follows
+  Semaphore lock;  // guards all that follows
   Library *dynload = nullptr;
   void **handles = nullptr;
   size_t count = 0, capacity = 0;

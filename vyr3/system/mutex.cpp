@@ -6,16 +6,15 @@
 
 #include <new>
 
+#include "base/semaphore.h"
+
 struct VYR_Mutex {
-  SignalSemaphore semaphore;
+  Semaphore semaphore;
 };
 
 VYR_Mutex *VYR_CreateMutex() {
   void *memory = VYR_AllocateMemory(sizeof(VYR_Mutex));
-  if (!memory) return nullptr;
-  auto *mutex = new (memory) VYR_Mutex;
-  InitSemaphore(&mutex->semaphore);
-  return mutex;
+  return memory ? new (memory) VYR_Mutex : nullptr;
 }
 
 void VYR_DestroyMutex(VYR_Mutex *mutex) { VYR_FreeMemory(mutex); }

@@ -6,6 +6,7 @@
 #include <vyr3/atomic.h>
 #include <vyr3/init.h>
 
+#include "base/semaphore.h"
 #include "frame/library.h"
 
 // The bases of the system's libraries and devices. All openers share them; those marked optional may be null.
@@ -30,8 +31,8 @@ struct OpenerResources {
   MainBase *base = nullptr;
   GLLinkage gl = {};
   VYR_ExitHook exit_hook = nullptr;
-  TimeRequest timer;  // requests of your own take over its device and unit; both are null when it couldn't be opened
-  SignalSemaphore pool_lock;  // of both that follow
+  TimeRequest timer;    // requests of your own take over its device and unit; both are null when it couldn't be opened
+  Semaphore pool_lock;  // of both that follow
   Library *pool_library = nullptr;
   ThreadPool *pool = nullptr;   // VYR_OpenThreadPool makes it
   VYR_AtomicInt threads = {0};  // of the application, that run

@@ -6,6 +6,7 @@
 
 #include "base/errors.h"
 #include "base/owner.h"
+#include "base/semaphore.h"
 #include "core/hash_table.h"
 #include "core/init_p.h"
 #include "core/objects.h"
@@ -88,9 +89,7 @@ class TimerHeap {
 };
 
 struct VYR_TimerData {
-  VYR_TimerData() { InitSemaphore(&lock); }
-
-  SignalSemaphore lock;  // guards all that follows; never held during a callback
+  Semaphore lock;  // guards all that follows; never held during a callback
   VYR_Thread *thread = nullptr;
   VYR_Semaphore *wake = nullptr;   // posted when the thread has to look again
   VYR_HashTable *by_id = nullptr;  // owns the timers

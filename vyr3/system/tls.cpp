@@ -7,6 +7,7 @@
 
 #include "base/errors.h"
 #include "base/owner.h"
+#include "base/semaphore.h"
 #include "frame/opener.h"
 #include "frame/visitors.h"
 #include "lock_p.h"
@@ -36,7 +37,7 @@ struct TLSState {
   VYR_FreeFunction release;
   uint64_t opened;     // when: tells this opener from a later one at the same address
   VYR_ThreadID owner;  // the thread that opened the library; it is there until it closes it
-  SignalSemaphore lock;
+  Semaphore lock;
   ThreadStorage *threads = nullptr;  // guarded by lock
   VYR_AtomicInt last_id = {0};
   VYR_TLSID error_id = {0};
@@ -209,7 +210,6 @@ ErrorRecord *VYR_GetErrorBuffer(bool create) {
 
 TLSState::TLSState() {
   VYR_GetOriginalMemoryFunctions(nullptr, nullptr, &reallocate, &release);
-  InitSemaphore(&lock);
   ReadCPUClock(&opened);
   owner = VYR_GetCurrentThreadID();
 }

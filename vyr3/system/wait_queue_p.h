@@ -3,6 +3,8 @@
 #include <proto/exec.h>
 #include <vyr3/atomic.h>
 
+#include "base/semaphore.h"
+
 // A message port on the stack of the thread that waits at it.
 void VYR_SYS_InitStackPort(MsgPort *port);
 void VYR_SYS_FreeStackPort(MsgPort *port);
@@ -14,7 +16,7 @@ struct Waiter : Message {
 
 class WaitQueue {
  public:
-  SignalSemaphore guard;  // whoever calls the functions below holds it
+  Semaphore guard;  // whoever calls the functions below holds it
 
   // Takes out the thread that has waited longest; null when none waits. Serve it when the guard is free: it would run
   // into the guard at once.

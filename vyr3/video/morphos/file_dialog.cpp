@@ -8,6 +8,7 @@
 #include "base/list.h"
 #include "base/owner.h"
 #include "base/paths.h"
+#include "base/semaphore.h"
 #include "frame/opener.h"
 #include "morphos_p.h"
 #include "system/resources_p.h"
@@ -31,7 +32,7 @@ struct MOS_FileDialogRequest {
 
 // Those that haven't ended yet. Their threads may outlive video.
 struct OpenDialogs {
-  SignalSemaphore lock;
+  Semaphore lock;
   MOS_FileDialogRequest *first = nullptr;
 };
 PerOpener<OpenDialogs> open_dialogs;

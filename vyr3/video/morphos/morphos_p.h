@@ -10,6 +10,7 @@
 #include <proto/intuition.h>
 #include <proto/timer.h>
 
+#include "base/semaphore.h"
 #include "core/debug_trace.h"
 #include "events/events_p.h"
 #include "events/mouse_p.h"
@@ -60,8 +61,6 @@ struct ClipWatch : ClipHook {
 
 // VYR_VideoDevice::driver_data
 struct MOS_VideoData {
-  MOS_VideoData() { InitSemaphore(&swap_lock); }
-
   char *app_name = nullptr;
   MsgPort user_port;    // of all windows
   MsgPort app_port;     // the Workbench: drops and AppIcons
@@ -93,9 +92,9 @@ struct MOS_VideoData {
   Task *owner_task = nullptr;
   int wakeup_signal = -1;
   MessageInHand *in_hand = nullptr;
-  int pumps = 0;              // that are running, one within the other
-  bool ended = false;         // an event watcher ended video: the outermost pump frees the device
-  SignalSemaphore swap_lock;  // OpenGL's pictures are copied with it; windows open, close and change contexts with it
+  int pumps = 0;        // that are running, one within the other
+  bool ended = false;   // an event watcher ended video: the outermost pump frees the device
+  Semaphore swap_lock;  // OpenGL's pictures are copied with it; windows open, close and change contexts with it
 };
 
 // VYR_Window::driver_data
