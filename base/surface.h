@@ -24,19 +24,6 @@ inline uint8_t *RowOf(const VYR_Surface *surface, int y) {
   return static_cast<uint8_t *>(surface->pixels) + ptrdiff_t(y) * surface->pitch;
 }
 
-// Whether a palette makes pixels transparent. Programs that know no alpha leave it 0: that only counts where the
-// surface is blended.
-inline bool HasClearColors(VYR_Surface *surface) {
-  const VYR_Palette *palette = VYR_GetSurfacePalette(surface);
-  VYR_BlendMode mode = VYR_BLEND_NONE;
-  VYR_GetSurfaceBlendMode(surface, &mode);
-  for (int i = 0; palette && i < palette->ncolors; ++i) {
-    const int alpha = palette->colors[i].a;
-    if (alpha < 255 && (alpha || mode != VYR_BLEND_NONE)) return true;
-  }
-  return false;
-}
-
 // Locks a surface that needs it, for as long as this lives. With a valid surface that cannot fail.
 class SurfaceLock {
  public:
@@ -51,3 +38,25 @@ class SurfaceLock {
  private:
   VYR_Surface *surface_;
 };
+
+// Whether the palette of a surface with 8 bits a pixel makes pixels transparent. Programs that know no alpha leave it
+// 0: where nothing is blended, a picture that would be invisible as a whole is opaque.
+inline bool HasClearColors(VYR_Surface *surface) {
+  const VYR_Palette *palette = VYR_GetSurfacePalette(surface);
+  VYR_BlendMode mode = VYR_BLEND_NONE;
+  VYR_GetSurfaceBlendMode(surface, &mode);
+  bool clear = false;
+  for (int i = 0; palette && i < palette->ncolors; ++i) {
+    const int alpha = palette->colors[i].a;
+    if (alpha < 255 && (alpha || mode != VYR_BLEND_NONE)) return true;
+    clear |= !alpha;
+  }
+  if (!clear) return false;
+  bool seen[2] = {};  // clear pixels, others
+  SurfaceLock lock(surface);
+  for (int y = 0; y < surface->h; ++y) {
+    const uint8_t *row = RowOf(surface, y);
+    for (int x = 0; x < surface->w; ++x) seen[row[x] >= palette->ncolors || palette->colors[row[x]].a] = true;
+  }
+  return seen[0] && seen[1];
+}

@@ -193,7 +193,7 @@ VYR_Surface *VYR_LoadPNG(const char *file);
 VYR_Surface *VYR_LoadPNGFromStream(VYR_IOStream *stream, bool close_stream);
 
 /* And back; false with an error. VYR_SaveBMP takes no surfaces of 1 or 4 bits a pixel. A palette's colours of alpha 0
-   are transparent there if the surface has a blend mode. */
+   are transparent there, unless the surface has no blend mode and would be invisible as a whole. */
 bool VYR_SaveBMP(VYR_Surface *surface, const char *file);
 bool VYR_SaveBMPToStream(VYR_Surface *surface, VYR_IOStream *stream, bool close_stream);
 bool VYR_SavePNG(VYR_Surface *surface, const char *file);

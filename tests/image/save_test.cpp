@@ -50,6 +50,7 @@ TEST(Save, TGAKeepsWhatIsTransparent) {
 
 // Programs that know no alpha leave it 0 in the colours that they set. Their pictures once became invisible.
 TEST(Save, IndexedPicturesLookAsTheyAreDrawn) {
+  constexpr VYR_Color kOpaque = {1, 2, 3, 255};
   for (const char *type : {"bmp", "tga"}) {
     for (VYR_BlendMode mode : {VYR_BLEND_NONE, VYR_BLEND_ALPHA}) {
       Picture picture = Empty(2, 1, VYR_PIXELFORMAT_INDEX8);
@@ -67,6 +68,10 @@ TEST(Save, IndexedPicturesLookAsTheyAreDrawn) {
       EXPECT_EQ(alpha(), mode == VYR_BLEND_NONE ? 255 : 0) << type;
       // A colour between clear and opaque was meant.
       VYR_SetPaletteColors(VYR_GetSurfacePalette(picture.get()), colors + 1, 1, 1);
+      EXPECT_EQ(alpha(), 0) << type;
+      // So was one beside pixels that are seen: sprites are cut out without blending.
+      VYR_SetPaletteColors(VYR_GetSurfacePalette(picture.get()), &kOpaque, 1, 1);
+      static_cast<uint8_t *>(picture->pixels)[1] = 1;
       EXPECT_EQ(alpha(), 0) << type;
     }
   }

@@ -31,7 +31,7 @@
 constexpr int kCategories = VYR_LOG_CATEGORY_CUSTOM;
 constexpr VYR_LogPriority kUnset = VYR_LOG_PRIORITY_INVALID;
 constexpr char kLoggingHint[] = "VYR_LOGGING";
-constexpr int64_t kPatience = 500'000'000, kMoment = 1'000'000;  // nanoseconds
+constexpr int64_t kPatience = 200'000'000, kMoment = 1'000'000;  // nanoseconds
 constexpr uint32_t kManyLate = 10;                               // messages
 constexpr VYR_ThreadID kNextInTurn = VYR_ThreadID(-1);           // is about to call
 
@@ -323,7 +323,7 @@ static bool WaitForTurn() {
   const int64_t patience = state->patience;
   const bool served = state->turns.Wait(patience + state->late_count * (kMoment / 1000));  // gives the guard back
   ObtainSemaphore(&state->turns.guard);
-  state->patience = served ? std::min(state->patience + kMoment, kPatience) : std::max(patience / 8, kMoment);
+  state->patience = served ? std::min(state->patience + kMoment / 100, kPatience) : std::max(patience / 8, kMoment);
   return served || !state->caller;  // it may have ended just now
 }
 
