@@ -38,7 +38,8 @@ void VYR_QuitSubSystem(uint32_t flags);
 uint32_t VYR_WasInit(uint32_t flags);
 
 /* Ends everything. Call it once, at the end. It waits for threads of VYR_CreateThread; all others must have stopped
-   using the library. A program that just ends needn't care for them; a plugin calls it before it is unloaded. While
+   using the library. A program that just ends needn't care for them; a plugin calls it before it is unloaded. Where
+   the program uses the library on the same thread, it ends for both: then the plugin only takes back its own. While
    joysticks are locked, as in their callbacks and in watchers of their events, and in callbacks of audio devices it
    does nothing but set an error.
 

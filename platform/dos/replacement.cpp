@@ -209,7 +209,8 @@ bool Install(NewFile *made, int tries = 10) {
   // there.
   if (!replaceable && !HasName(old, *made, 0) && tries) return Install(made, tries - 1);
   if (IsHeld(old)) {
-    LockForAWhile(file);  // perhaps another thread only copies into it
+    LockForAWhile(file);                                        // perhaps another thread only copies into it
+    for (int i = 0; i < 100 && IsHeld(old); ++i) usleep(1000);  // or reads it
     if (IsHeld(old)) return Fail(ERROR_OBJECT_IN_USE);
   }
   if (replaceable && MakeAlike(made->file, file, old)) {

@@ -88,10 +88,11 @@ static void CloseOpener(LibraryBase *) {
   VYR_CloseTimerDevice();
 }
 
-static void StopOpener(LibraryBase *) {
+static void StopOpener(LibraryBase *base) {
   VYR_StopWork();
   VYR_GenerateAssertionReport();
   if (VYR_GetAtomicInt(&resources->threads)) return;  // stopped, perhaps with locks that the cleanups want
+  if (base->flags & kCodeWent) return;                // they may be its cleanups
   CleanUpProperties();
   VYR_CleanupTLS();
 }
