@@ -46,8 +46,12 @@ Paths &paths = *new Paths;  // libraries are closed while the program ends
 // The host knows the owner of a recursive lock by its thread's number, which is another one in the new process.
 pid_t forking;  // guarded by the lock
 const bool forks_hold = HoldInForks(
-    kFiles, [] { paths.lock.lock(), forking = getpid(); },
-    [] { forking == getpid() ? paths.lock.unlock() : void(new (&paths.lock) std::recursive_mutex); });
+    kPaths, [] { paths.lock.lock(), forking = getpid(); },
+    [] {
+      const bool is_forked = forking != getpid();
+      paths.lock.unlock();
+      if (is_forked) new (&paths.lock) std::recursive_mutex;
+    });
 
 // The host's variables that programs see, beside all that begin with "VYR".
 constexpr const char *kForPrograms[] = {

@@ -66,7 +66,7 @@ bool StartThread(std::function<void()> work);
 
 // A lock that threads of this layer take by themselves, at any moment. A process that is forked has none of these
 // threads to free it, so who forks holds all such locks meanwhile, taken in this order. For the start of the program.
-enum ForkOrder { kBeforeForbid, kForbid, kPixels, kBehindPixels, kFiles, kInnermost };
+enum ForkOrder { kBeforeForbid, kForbid, kPixels, kBehindPixels, kPaths, kFiles, kInnermost };
 bool HoldInForks(ForkOrder order, void (*take)(), void (*free)());
 template <std::mutex &lock>
 bool HoldInForks(ForkOrder order) {
