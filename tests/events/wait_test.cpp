@@ -216,6 +216,9 @@ TEST_F(Waiting, KeepsUpWithBusyPads) {
     int polls = 0;
     while (polls < 1000 && VYR_PollEvent(&event)) ++polls;
     EXPECT_LT(polls, 1000) << "a loop of polls never ends";
+    for (polls = 0; polls < 1000 && VYR_PollEvent(nullptr); ++polls)
+      VYR_PeepEvents(&event, 1, VYR_GET_EVENTS, 0, VYR_EVENT_LAST);
+    EXPECT_LT(polls, 1000) << "a loop of looks never ends";
     for (int i = 0; i < 1000; ++i) ASSERT_TRUE(VYR_WaitEvent(&event));
     EXPECT_LT(VYR_PeepEvents(nullptr, 0, VYR_PEEK_EVENTS, 0, VYR_EVENT_LAST), 100);
   }

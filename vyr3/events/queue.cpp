@@ -239,10 +239,10 @@ uint32_t LastEventNumber() {
   return queue->last_number;
 }
 
-bool IsNextEventBehind(uint32_t number) {
+uint32_t NextEventNumber() {
   SemaphoreLock lock(&queue->lock, kEventQueueLock);
   const auto *next = FindLocked(queue->all.first, 0, VYR_EVENT_LAST);
-  return next && int32_t(next->number - number) > 0;
+  return next ? next->number : 0;
 }
 
 void MovePollSentinelToEnd() {

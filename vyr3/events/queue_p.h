@@ -15,7 +15,7 @@ bool MayTakeEvent();  // something else than the sentinel waits, or the queue ha
 
 // Events have numbers that count up along the queue.
 uint32_t LastEventNumber();
-bool IsNextEventBehind(uint32_t number);
+uint32_t NextEventNumber();  // 0: there is none
 
 // The sentinel marks the end of what one pump brought, so that a loop that polls comes to an end.
 void MovePollSentinelToEnd();

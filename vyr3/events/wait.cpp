@@ -157,23 +157,29 @@ void SleepUntilNews(int64_t timeout) {
 struct Reader {
   const WaitState *state;  // whose events: a thread may take those of a program and of its plugins in turn
   uint32_t seen;
-  bool left_there;  // the last event was only looked at: it may stay for ever
+  uint32_t left;  // the event that was only looked at, or 0: it may stay for ever
 };
 static constinit thread_local Reader reader = {};
+
+static bool NeedsNews(const Reader &former, bool takes) {
+  if (former.state != &*state || !former.seen) return true;
+  const uint32_t next = NextEventNumber();
+  return next && (int32_t(next - former.seen) > 0 || (!takes && next == former.left));
+}
 
 bool VYR_WaitEventTimeoutNS(VYR_Event *event, int64_t timeout) {
   const bool polls = !timeout;
   const Reader former = std::exchange(reader, Reader{&*state});
-  uint32_t last = former.state == &*state ? former.seen : 0;
+  uint32_t last = former.seen;
   uint64_t start = timeout > 0 ? VYR_GetTicksNS() : 0;
-  for (bool look = !last || (!event && former.left_there) || IsNextEventBehind(last);; look = true) {
+  for (bool look = NeedsNews(former, event);; look = true) {
     if (look) {
       VYR_PumpEventsInternal(polls);
       last = LastEventNumber();
     }
     const NextEvent next = TakeNextEvent(event, polls);
     if (next == kEvent) {
-      reader = {&*state, last, !event};
+      reader = {&*state, last, event ? 0 : NextEventNumber()};
       if (!event) RunMainThreadCallbacks();
     }
     if (polls || next != kNoEvent) return next == kEvent;
