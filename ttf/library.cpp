@@ -1,5 +1,4 @@
 // vyr3_ttf.library: what the system loads, and the start and end of the font engine.
-#include "base/semaphore.h"
 #include "library.h"
 
 #include <vyr3/mutex.h>
@@ -8,6 +7,7 @@
 
 #include "base/characters.h"
 #include "base/errors.h"
+#include "base/semaphore.h"
 #include "frame/library.h"
 #include "link/satellite.h"
 

@@ -1,4 +1,3 @@
-#include "base/semaphore.h"
 #include "source.h"
 
 #include <algorithm>
@@ -6,6 +5,7 @@
 #include <new>
 
 #include "base/errors.h"
+#include "base/semaphore.h"
 #include "base/stream.h"
 
 // FreeType reads a few bytes at a time, again and again from the same places. So the source keeps what it has read, in

@@ -1,5 +1,4 @@
 // The shelf of instruments that songs share, and what patches and SoundFonts have in common.
-#include "base/semaphore.h"
 #include "instrument.h"
 
 #include <proto/exec.h>
@@ -10,6 +9,7 @@
 
 #include "base/numbers.h"
 #include "base/owner.h"
+#include "base/semaphore.h"
 #include "soundfont.h"
 
 constexpr size_t kMostBytes = size_t(1) << 29;  // of one instrument: more than that is damage

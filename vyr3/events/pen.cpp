@@ -1,6 +1,5 @@
 // Pens: where they are, what is pressed, and what that does to the mouse. One thread sends, any thread may ask; the
 // lock is free whenever the application is called.
-#include "base/semaphore.h"
 #include "pen_p.h"
 
 #include <vyr3/hints.h>
@@ -12,6 +11,7 @@
 
 #include "base/errors.h"
 #include "base/owner.h"
+#include "base/semaphore.h"
 #include "core/hints_p.h"
 #include "core/objects.h"
 #include "events_p.h"

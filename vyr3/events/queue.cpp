@@ -1,5 +1,4 @@
 // The event queue: first in, first out, under one lock. Any thread.
-#include "base/semaphore.h"
 #include "queue_p.h"
 
 #include <vyr3/error.h>
@@ -13,6 +12,7 @@
 
 #include "base/errors.h"
 #include "base/owner.h"
+#include "base/semaphore.h"
 #include "events_p.h"
 #include "frame/opener.h"
 #include "system/lock_p.h"

@@ -1,5 +1,4 @@
 // Touch devices and their fingers. Any thread; the lock is free whenever the application is called.
-#include "base/semaphore.h"
 #include "touch_p.h"
 
 #include <vyr3/memory.h>
@@ -8,6 +7,7 @@
 #include <algorithm>
 
 #include "base/owner.h"
+#include "base/semaphore.h"
 #include "core/objects.h"
 #include "events_p.h"
 #include "frame/opener.h"
