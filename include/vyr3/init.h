@@ -43,6 +43,9 @@ uint32_t VYR_WasInit(uint32_t flags);
    joysticks are locked, as in their callbacks and in watchers of their events, and in callbacks of audio devices it
    does nothing but set an error.
 
+   A program that ends without it leaves nothing of the library's behind. But its own cleanups of properties and of
+   thread-local values may not run: what they use may have gone.
+
    Fork before the first use of the library, or after VYR_Quit: the new process has none of the threads that serve it,
    nor those that may hold its locks. */
 void VYR_Quit(void);

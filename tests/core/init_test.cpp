@@ -7,7 +7,6 @@
 #include <atomic>
 #include <cstdio>
 #include <cstdlib>
-#include <mutex>
 #include <string>
 #include <thread>
 
@@ -72,53 +71,28 @@ TEST(InitDeathTest, EndsWhileForeignThreadsAreAtWork) {
   for (int i = 0; i < 5; ++i) EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
 }
 
-// When main returned without VYR_Quit, what the program had left to these once never ran: settings weren't saved.
-TEST(InitDeathTest, CleansUpWhenMainReturns) {
+// Without VYR_Quit, the program's objects have gone before the library ends: a cleanup that saved them emptied the
+// file.
+TEST(InitDeathTest, CallsNothingOfAProgramThatHasEnded) {
 #if defined __powerpc__
   GTEST_SKIP() << "an emulated program can't start itself again";
 #endif
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   auto end = [] {
     static VYR_TLSID id;
-    VYR_SetTLS(&id, "freed", [](void *text) { fprintf(stderr, "%s", static_cast<char *>(text)); });
-    auto save = [](void *, void *) { fprintf(stderr, "%s saved, ", VYR_GetHint("X")); };
-    VYR_SetHint("X", "value");
-    VYR_SetPointerPropertyWithCleanup(VYR_GetGlobalProperties(), "settings", &id, save, nullptr);
+    VYR_SetTLS(&id, "", [](void *) { _exit(1); });
+    VYR_SetPointerPropertyWithCleanup(
+        VYR_GetGlobalProperties(), "x", &id, [](void *, void *) { _exit(2); }, nullptr);
     auto work = [](void *) {
       VYR_Delay(20);
-      VYR_RunOnMainThread([](void *) { fputs("worked, ", stderr); }, nullptr, true);  // here: there are no events
+      VYR_RunOnMainThread([](void *) { fputs("worked", stderr); }, nullptr, true);  // here: there are no events
       return 0;
     };
     VYR_DetachThread(VYR_CreateThread(work, "detached", nullptr));
     exit(0);
   };
-  EXPECT_EXIT(end(), testing::ExitedWithCode(0), "^worked, value saved, freed$");
+  EXPECT_EXIT(end(), testing::ExitedWithCode(0), "^worked$");
 }
-
-#if !defined __SANITIZE_THREAD__  // it wants every thread to end
-TEST(InitDeathTest, DoesntWaitForWhatAStoppedThreadHolds) {
-#if defined __powerpc__
-  GTEST_SKIP() << "an emulated program can't start itself again";
-#endif
-  GTEST_FLAG_SET(death_test_style, "threadsafe");
-  auto end = [] {
-    static std::mutex held;
-    static std::atomic<bool> taken;
-    auto stay = [](void *) {
-      std::lock_guard lock(held);
-      for (taken = true;;) VYR_Delay(1);
-      return 0;
-    };
-    VYR_SetPointerPropertyWithCleanup(
-        VYR_GetGlobalProperties(), "x", &held, [](void *, void *) { held.lock(); }, nullptr);
-    VYR_DetachThread(VYR_CreateThread(stay, "endless", nullptr));
-    while (!taken) VYR_Delay(1);
-    alarm(100);
-    exit(0);
-  };
-  EXPECT_EXIT(end(), testing::ExitedWithCode(0), "were stopped");
-}
-#endif
 
 TEST(Init, KnowsTheMainThread) {
   EXPECT_TRUE(VYR_IsMainThread());

@@ -109,20 +109,6 @@ TEST(FrameDeathTest, StartsAnewForAPluginThatComesAgain) {
   EXPECT_EXIT((own.Close(), come_again()), testing::ExitedWithCode(0), "");
 }
 
-// A program's end called functions of a plugin that had been unloaded.
-TEST(FrameDeathTest, LeavesTheCleanupsOfAPluginThatWent) {
-  auto end = [](bool plugin_went) {
-    VYR_SetPointerPropertyWithCleanup(
-        VYR_GetGlobalProperties(), "x", &own, [](void *, void *) { _exit(1); }, nullptr);
-    Library *plugins = plugin_went ? OpenLibrary("vyr3.library", 3) : nullptr;
-    own.Get()->flags |= kCodeEnds;
-    CloseLibrary(plugins);
-    exit(0);
-  };
-  EXPECT_EXIT(end(false), testing::ExitedWithCode(1), "") << "others run";
-  EXPECT_EXIT(end(true), testing::ExitedWithCode(0), "");
-}
-
 TEST(Frame, NeedsAllButThreeOfTheSystem) {
   NobodyHasIt nobody;
   for (const char *name : kSystem) {

@@ -183,30 +183,6 @@ void VYR_QuitProperties() {
   VYR_DestroyHashTable(sets);
 }
 
-static bool ListOwned(void *owned, const VYR_HashTable *, const void *, const void *value) {
-  if (FromTable(value)->cleanup) static_cast<PropertyList *>(owned)->Add(FromTable(value));
-  return true;
-}
-
-static bool TakeOwned(void *userdata, const VYR_HashTable *, const void *, const void *value) {
-  auto *owned = static_cast<PropertyList *>(userdata);
-  auto *set = static_cast<PropertySet *>(const_cast<void *>(value));
-  if (set->rank != kPropertyLock || !VYR_TryLockMutex(set->mutex)) return true;
-  const VYR_Property *former = owned->First();
-  VYR_IterateHashTable(set->properties, ListOwned, owned);
-  for (VYR_Property *each = owned->First(); each != former; each = each->next)
-    VYR_RemoveFromHashTable(set->properties, each->Name());
-  VYR_UnlockMutex(set->mutex);
-  return true;
-}
-
-// For a program that ends: all sets stay, but what they own is cleaned up. Not the hints, since cleanups may use them;
-// nor a set that another thread has locked.
-void CleanUpProperties() {
-  PropertyList owned;
-  if (state->sets) VYR_IterateHashTable(state->sets, TakeOwned, &owned);
-}
-
 static VYR_PropertiesID NextID() {
   for (;;) {
     uint32_t last = VYR_GetAtomicU32(&state->last_id), next = last + 1 ? last + 1 : 1;

@@ -9,4 +9,3 @@ bool VYR_SetFreeablePointerProperty(VYR_PropertiesID properties, const char *nam
 void VYR_DumpProperties(VYR_PropertiesID properties);                    // to the log
 void SetPropertiesLockRank(VYR_PropertiesID properties, LockRank rank);  // of a new set that no one else knows
 void VYR_QuitProperties();
-void CleanUpProperties();

@@ -1,11 +1,9 @@
 // vyr3.library: what the system loads, and what the library opens of the system. Called one at a time.
 #include <proto/ahi.h>
 #include <vyr3/frame.h>
-#include <vyr3/thread.h>
 
 #include "core/assert_p.h"
 #include "core/init_p.h"
-#include "core/properties_p.h"
 #include "system/resources_p.h"
 
 extern const Vector kVectors[];
@@ -88,13 +86,10 @@ static void CloseOpener(LibraryBase *) {
   VYR_CloseTimerDevice();
 }
 
-static void StopOpener(LibraryBase *base) {
+// Cleanups of the program's stay out: its own objects, which they may use, have gone.
+static void StopOpener(LibraryBase *) {
   VYR_StopWork();
   VYR_GenerateAssertionReport();
-  if (VYR_GetAtomicInt(&resources->threads)) return;  // stopped, perhaps with locks that the cleanups want
-  if (base->flags & kCodeWent) return;                // they may be its cleanups
-  CleanUpProperties();
-  VYR_CleanupTLS();
 }
 
 const FrameHooks kFrameHooks = {Load, Unload, FirstOpen, LastClose, OpenOpener, CloseOpener, StopOpener};

@@ -3,7 +3,6 @@
 #include <proto/exec.h>
 #include <proto/threadpool.h>
 #include <proto/timer.h>
-#include <vyr3/atomic.h>
 #include <vyr3/init.h>
 
 #include "base/semaphore.h"
@@ -34,8 +33,7 @@ struct OpenerResources {
   TimeRequest timer;    // requests of your own take over its device and unit; both are null when it couldn't be opened
   Semaphore pool_lock;  // of both that follow
   Library *pool_library = nullptr;
-  ThreadPool *pool = nullptr;   // VYR_OpenThreadPool makes it
-  VYR_AtomicInt threads = {0};  // of the application, that run
+  ThreadPool *pool = nullptr;  // VYR_OpenThreadPool makes it
 };
 extern PerOpener<OpenerResources> resources;
 

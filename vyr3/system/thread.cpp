@@ -9,7 +9,6 @@
 #include "base/errors.h"
 #include "core/init_p.h"
 #include "core/objects.h"
-#include "resources_p.h"
 #include "thread_p.h"
 #include "worker_p.h"
 
@@ -29,10 +28,8 @@ static bool Change(VYR_Thread *thread, int from, int to) {
 void VYR_RunThread(VYR_Thread *thread) {
   thread->id.store(uintptr_t(VYR_GetCurrentThreadID()), std::memory_order_relaxed);
   VYR_CleanupTLS();  // of what the task's former thread still stored in its last destructors
-  VYR_AddAtomicInt(&resources->threads, 1);
   thread->status = thread->function(thread->userdata);
   VYR_CleanupTLS();
-  VYR_AddAtomicInt(&resources->threads, -1);
   // Who waits for the thread frees it, or who is detaching it; a detached one frees itself.
   bool others_free_it =
       Change(thread, VYR_THREAD_ALIVE, VYR_THREAD_COMPLETE) || Change(thread, kDetaching, VYR_THREAD_COMPLETE);
