@@ -301,6 +301,7 @@ bool TTF_ShapeText(const TextRun &run, TTF_GlyphPositions *positions) {
   // HarfBuzz's buffers only grow. One like the former can also be made while the program ends.
   hb_buffer_t *fresh = hb_buffer_create_similar(run.font->shaped);
   if (!hb_buffer_allocation_successful(fresh)) return shaped;
+  hb_buffer_set_replacement_codepoint(fresh, hb_buffer_get_replacement_codepoint(run.font->shaped));  // not copied
   hb_buffer_destroy(run.font->shaped);
   run.font->shaped = fresh;
   return shaped;
