@@ -43,8 +43,9 @@ uint32_t VYR_WasInit(uint32_t flags);
    joysticks are locked, as in their callbacks and in watchers of their events, and in callbacks of audio devices it
    does nothing but set an error.
 
-   A program that ends without it leaves nothing of the library's behind. But its own cleanups of properties and of
-   thread-local values may not run: what they use may have gone.
+   A program that ends without it leaves nothing of the library's behind. But one with cleanups of properties or of
+   thread-local values has to call it: else they don't run, or, as those of open windows, only when the program's own
+   objects have gone.
 
    Fork before the first use of the library, or after VYR_Quit: the new process has none of the threads that serve it,
    nor those that may hold its locks. */

@@ -86,7 +86,8 @@ static void CloseOpener(LibraryBase *) {
   VYR_CloseTimerDevice();
 }
 
-// Cleanups of the program's stay out: its own objects, which they may use, have gone.
+// The program's own objects have gone, so its property sets and thread-local values aren't cleaned up. But the cleanups
+// in sets of windows still run, as the windows are closed.
 static void StopOpener(LibraryBase *) {
   VYR_StopWork();
   VYR_GenerateAssertionReport();
